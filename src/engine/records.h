@@ -1,0 +1,74 @@
+// The records that several stations of a photograph hand to each other.
+#pragma once
+
+#include <cstdint>
+
+#include "quorvex_velantra.h"
+
+// The calibration of the two cameras as both interfaces keep it: 30 floats, in this order. Camera A is
+// the main one. The packed values hold 100 * calibration size + tangential coefficient.
+struct CaliRecord {
+    float rotation[3];     // rotation vector between the cameras, radians
+    float translation[3];  // the module's unit
+    float k1A, k2A, packedWidthA, packedHeightA, k3A, extraRadialA[3];
+    float k1B, k2B, packedWidthB, packedHeightB, k3B, extraRadialB[3];
+    float fxA, fyA, cxA, cyA;
+    float fxB, fyB, cxB, cyB;
+};
+static_assert(sizeof(CaliRecord) == 120, "stored and compared as 30 floats");
+
+// The same without the extra radial terms: 24 floats, what the older calibration layouts carry.
+struct CaliRecordShort {
+    float rotation[3], translation[3];
+    float k1A, k2A, packedWidthA, packedHeightA, k3A;
+    float k1B, k2B, packedWidthB, packedHeightB, k3B;
+    float fxA, fyA, cxA, cyA;
+    float fxB, fyB, cxB, cyB;
+};
+static_assert(sizeof(CaliRecordShort) == 96, "24 floats");
+
+// How the calibration applies to the pictures of a capture.
+struct RectifyParams {
+    int32_t calibFloatCount;  // 38
+    int32_t mainCamWidth, mainCamHeight;
+    float mainScale;  // picture width / camera width
+    int32_t auxCamWidth, auxCamHeight;
+    float auxScale;
+    float angleOffset[3];  // degrees
+};
+static_assert(sizeof(RectifyParams) == 40, "");
+
+// First non-zero position of a mask's row or column and the one after its last; both -1 when there is none.
+struct ValidSpan {
+    int16_t first, end;
+};
+
+// Rectangles with one value each. Never owns its arrays.
+struct BoxList {
+    FaceRect* boxes;
+    uint32_t* values;
+    int32_t count;
+};
+
+// The subject detector's result, in main-image pixels.
+struct SubjectBoxes {
+    FaceRect boxes[100];
+    int32_t count;
+    int32_t values[100];
+};
+
+// One run of a depth pipeline.
+struct DisparityRequest {
+    int32_t orientation;  // degrees
+    float viewAngle;      // degrees, above 0
+    uint64_t reserved[2];
+    FaceRect* faces;
+    uint32_t* faceValues;
+    int32_t faceCount;
+    FaceRect* extraBoxes;
+    uint32_t* extraValues;
+    int32_t extraCount;
+    FaceRect* detectorBoxes;
+    uint32_t* detectorValues;
+    int32_t detectorCount;
+};

@@ -1,0 +1,129 @@
+// Life, settings and the three release levels of the still-image engine.
+#include "engine/refocus_engine.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/status.h"
+
+namespace {
+
+// Worker counts. Band counts are fixed where a cut can be seen, so these never change a result.
+constexpr uint32_t kWideWorkers = 4, kPairWorkers = 2, kSingleWorkers = 1;
+
+void releaseCapture(RefocusEngine* engine) {
+    for (cv::Mat& m : engine->work) m.release();
+    engine->workExtra.release();
+    engine->solver.reset();
+    engine->renderer.reset();
+}
+
+}  // namespace
+
+uint32_t bkimEngineCreate(std::unique_ptr<RefocusEngine>* out, int32_t mode) {
+    if (!out || (mode != QVX_FULL && mode != QVX_RENDER_ONLY)) return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        auto engine = std::make_unique<RefocusEngine>();
+        engine->mode = static_cast<uint32_t>(mode);
+        engine->poolWide.reset(parallelEngineCreate(nullptr, kWideWorkers));
+        engine->poolPairA.reset(parallelEngineCreate(nullptr, kPairWorkers));
+        engine->poolPairB.reset(parallelEngineCreate(nullptr, kPairWorkers));
+        engine->poolSingle.reset(parallelEngineCreate(nullptr, kSingleWorkers));
+        if (!engine->poolWide || !engine->poolPairA || !engine->poolPairB || !engine->poolSingle) return QVX_NO_MEMORY;
+        *out = std::move(engine);
+        return QVX_OK;
+    });
+}
+
+uint32_t bkimEngineReset(RefocusEngine* engine) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    releaseCapture(engine);
+    engine->disparity.release();
+    engine->depth16Map = {};
+    engine->appliedEffectMode = -1;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineEndCall(RefocusEngine* engine) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    releaseCapture(engine);
+    for (cv::Mat& m : engine->rectMaps) m.release();
+    engine->mapsReady = false;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetCalibration(RefocusEngine* engine, const CaliRecord* record, uint32_t size) {
+    if (!engine || !record || size != sizeof(CaliRecord)) return QVX_BAD_ARGUMENT;
+    if (engine->calibrated && std::memcmp(&engine->caliRecord, record, size) == 0) return QVX_OK;
+    engine->caliRecord = engine->caliRecordCopy = *record;
+    engine->calibrated = true;
+    ++engine->calibrationStamp;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
+                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
+                                    float auxScale) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->rectifyParams = {code,        mainCamWidth, mainCamHeight, mainScale,
+                             auxCamWidth, auxCamHeight, auxScale,      {float(extra[0]), float(extra[1]), float(extra[2])}};
+    engine->rectifyParamsSet = true;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetDistortion(RefocusEngine* engine, const float* mainCoef, const float* auxCoef) {
+    if (!engine || !mainCoef || !auxCoef) return QVX_BAD_ARGUMENT;
+    std::copy_n(mainCoef, 11, engine->mainDistortion);
+    std::copy_n(auxCoef, 11, engine->auxDistortion);
+    engine->distortionSet = true;
+    ++engine->calibrationStamp;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->distortionEnabled = flag != 0;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
+                                 int32_t workHeight) {
+    if (!engine || workWidth < 1 || workHeight < 1 ||
+        float(camWidth) / float(workWidth) != float(camHeight) / float(workHeight))
+        return QVX_BAD_ARGUMENT;
+    engine->workWidth = engine->requestedWorkWidth = workWidth;
+    engine->workHeight = engine->requestedWorkHeight = workHeight;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetNetLoader(RefocusEngine* engine, uint32_t netId, void* loader) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->netId = static_cast<int32_t>(netId);
+    engine->netLoader = loader;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetBlurLevel(RefocusEngine* engine, int32_t level, int32_t intensity) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    if (level >= 0) engine->blurLevel = std::min(level, 5);
+    if (intensity >= 0) engine->intensity = std::min(intensity, 255);
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetEffectMode(RefocusEngine* engine, uint32_t mode) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->effectMode = mode;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetStrength(RefocusEngine* engine, float value) {
+    if (!engine || !(value >= 1.0f && value <= 2.5f)) return QVX_BAD_ARGUMENT;
+    engine->strength = value;
+    return QVX_OK;
+}
+
+uint32_t bkimEngineSetScale(RefocusEngine* engine, float value) {
+    if (!engine || !(value >= 0.0f && value <= 3.0f)) return QVX_BAD_ARGUMENT;
+    engine->scale = value;
+    return QVX_OK;
+}

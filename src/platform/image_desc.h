@@ -1,0 +1,47 @@
+// What a pixel format looks like in memory, and the operations on images that only need to know that.
+#pragma once
+
+#include <cstdint>
+#include <opencv2/core.hpp>
+
+#include "platform/memory.h"
+#include "quorvex_velantra.h"
+
+// Right and bottom are exclusive.
+using ImgRect = FaceRect;
+
+// One plane of a format. A row holds (width >> shiftX) * bytes bytes, the plane height >> shiftY rows.
+struct PlaneGeometry {
+    uint8_t bytes;   // an element: a pixel, or a chroma pair
+    uint8_t shiftX;  // element columns = width >> shiftX
+    uint8_t shiftY;
+};
+
+struct FormatGeometry {
+    uint32_t format;
+    uint8_t planes;
+    PlaneGeometry plane[3];
+};
+
+// Null for a code that is no pixel format.
+const FormatGeometry* formatGeometry(uint32_t format);
+
+inline bool isSemiPlanar420(uint32_t format) { return format == PIXFMT_NV12 || format == PIXFMT_NV21; }
+
+// Fills out with the planes of one new block (pitch: the width rounded up to a multiple of 4; not cleared).
+// Release it with MMemFree(memory, out->plane[0]). NV12, NV21, I420, YV12 and gray; 0, 3 or 4.
+uint32_t imgDescAlloc(MHandle memory, int32_t width, int32_t height, uint32_t format, ImageDesc* out);
+
+// Copies every pixel; padding stays untouched. 2 when size or format differ, 3 for a format outside
+// BGR24, RGB24, YUYV, UYVY, I420, I422H, gray, GRAY32 and the semi-planar ones.
+uint32_t imgCopyByFormat(ImageDesc* dst, const ImageDesc* src);
+
+// The same for a rectangle, which must lie inside both images. BGR24 and RGB24 answer 3.
+uint32_t imgCopyRectByFormat(ImageDesc* dst, const ImgRect* dstRect, const ImageDesc* src, const ImgRect* srcRect);
+
+// Fillers: they describe memory that stays its owner's, and write no other field.
+void imgDescGrayFromMat(ImageDesc* out, const cv::Mat* m);
+void imgDescBGR24FromMat(ImageDesc* out, const cv::Mat* m);
+void imgDescNV21FromPlanes(ImageDesc* out, uint8_t* y, int32_t yPitch, uint8_t* vu, int32_t vuPitch, int32_t height,
+                           int32_t width);
+void imgDescGrayFromPlane(ImageDesc* out, uint8_t* plane, int32_t pitch, int32_t height, int32_t width);
