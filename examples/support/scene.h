@@ -45,11 +45,13 @@ struct Shape {
     float disparity = 0;             // pixels, larger is nearer: seen in aux at x - disparity
     cv::Scalar color{128, 128, 128};  // B, G, R around which the texture varies
     float texture = 40;              // contrast of the texture; 0 is plain
+    int pattern = -1;                // shapes with the same one share a seamless texture; -1: one of its own
 };
 
-// A point light: a small disc of white, drawn over everything at its depth or farther.
+// A small shining disc, drawn over everything at its depth or farther.
 struct Light {
     float x = 0, y = 0, radius = 2, disparity = 0;
+    cv::Scalar color{255, 255, 255};
 };
 
 struct Scene {

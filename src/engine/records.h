@@ -43,6 +43,11 @@ struct ValidSpan {
     int16_t first, end;
 };
 
+// One point of the scene in both views, in pixels of the rectified pair.
+struct SelfCalibMatch {
+    float x1, y1, x2, y2;
+};
+
 // Rectangles with one value each. Never owns its arrays.
 struct BoxList {
     FaceRect* boxes;

@@ -1,0 +1,169 @@
+// Refocuses a photograph taken with two cameras. Run it with --help, or without arguments to see it work on a
+// capture that it makes itself.
+#include <quorvex_velantra.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+#include <string>
+
+#include "support/picture_file.h"
+#include "support/scene.h"
+
+namespace {
+
+struct Options {
+    std::string main, aux, calibration;
+    int focusX = -1, focusY = -1;  // pixels; the middle of the picture when not given
+    int intensity = 64;
+};
+
+void check(uint32_t status, const char* what) {
+    static const char* const meaning[] = {"", "it failed", "an argument does not fit", "size or format is not supported",
+                                          "out of memory", "something is still missing"};
+    if (status != QVX_OK)
+        throw std::runtime_error(std::string(what) + ": " + (status < 6 ? meaning[status] : "unknown status"));
+}
+
+// Prints what a step did and how long it took.
+template <class Step>
+void timed(const char* what, Step step) {
+    const auto start = std::chrono::steady_clock::now();
+    step();
+    const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
+    std::printf("  %-28s %7.1f ms\n", what, took.count());
+}
+
+// A handle that frees itself.
+struct Camera {
+    StillContext* handle = nullptr;
+    Camera() { check(QVX_BKIM_Init(&handle, QVX_FULL), "Starting the library"); }
+    ~Camera() { QVX_BKIM_Uninit(&handle); }
+};
+
+void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration, const RenderParam& render,
+             ImageDesc& result, cv::Mat& depthMap) {
+    Camera camera;
+
+    // Full image sizes of the two cameras. Pictures that small are worked on as they are.
+    if (main.width >= 672) {
+        CameraImageInfo sizes = {main.width, main.height, aux.width, aux.height};
+        const uint32_t status = QVX_BKIM_SetCameraImageInfo(camera.handle, &sizes);
+        if (status != QVX_BAD_ARGUMENT) check(status, "Setting the camera sizes");  // 2: not 4:3, which is fine
+    }
+    CaliData cali = {calibration.data(), static_cast<uint32_t>(calibration.size())};
+    check(QVX_BKIM_SetCaliData(camera.handle, &cali), "Reading the calibration");
+    check(QVX_BKIM_SetRefocusEffectMode(camera.handle, QVX_EFFECT_REFOCUS), "Choosing the effect");
+
+    DisparityParam param;
+    check(QVX_BKIM_GetDefaultParam(&param), "Getting the defaults");
+    timed("Working out distances", [&] {
+        check(QVX_BKIM_CalcDisparityData(camera.handle, &main, &aux, &param), "Working out distances");
+    });
+
+    DepthImage depth = {};
+    check(QVX_BKIM_GetGDepthData(camera.handle, &depth), "Getting the depth map");
+    depthMap = cv::Mat(depth.image.height, depth.image.width, CV_8U, depth.image.plane[0], depth.image.pitch[0]).clone();
+
+    timed("Rendering", [&] {
+        check(QVX_BKIM_GProcess(camera.handle, &depth, &main, &render, &result), "Rendering");
+    });
+}
+
+// Cameras deliver even sizes; photographs from elsewhere lose a column or a row.
+cv::Mat evenPicture(const std::string& path) {
+    const cv::Mat picture = readPicture(path);
+    if (picture.empty()) throw std::runtime_error(path + " can't be read: give a JPEG or PNG photograph");
+    if (picture.cols < 64 || picture.rows < 64)
+        throw std::runtime_error(path + " is too small: give a photograph of at least 64 x 64 pixels");
+    return picture(cv::Rect(0, 0, picture.cols & ~1, picture.rows & ~1));
+}
+
+int usage() {
+    std::puts(
+        "refocus                         makes a stereo capture of its own and refocuses it\n"
+        "refocus MAIN AUX [options]      refocuses the photograph MAIN; AUX shows the same moment from the\n"
+        "                                second camera, to the right of the first\n"
+        "  --calibration FILE            the camera module's calibration data\n"
+        "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
+        "  --intensity N                 strength of the blur, 0 to 100 (default: 64)\n"
+        "Writes refocused.png and depth.png (dark is near) into the current folder.");
+    return 2;
+}
+
+bool parse(int argc, char** argv, Options& o) {
+    for (int i = 1; i < argc; ++i) {
+        const std::string arg = argv[i];
+        const char* value = i + 1 < argc ? argv[i + 1] : "";
+        char rest = 0;
+        if (arg == "--calibration" && *value)
+            o.calibration = value, ++i;
+        else if (arg == "--focus" && std::sscanf(value, "%d,%d%c", &o.focusX, &o.focusY, &rest) == 2)
+            ++i;
+        else if (arg == "--intensity" && std::sscanf(value, "%d%c", &o.intensity, &rest) == 1)
+            ++i;
+        else if (arg[0] != '-' && o.main.empty())
+            o.main = arg;
+        else if (arg[0] != '-' && o.aux.empty())
+            o.aux = arg;
+        else
+            return false;
+    }
+    return o.main.empty() == o.aux.empty();
+}
+
+void run(const Options& o) {
+    cv::Mat main, aux;
+    if (o.main.empty()) {
+        std::puts("Making a stereo capture of a scene (capture_main.png, capture_aux.png)");
+        scene::Capture capture = scene::render(scene::showpiece(4000, 3000));
+        main = capture.main;
+        aux = capture.aux;
+        if (!writePicture("capture_main.png", main) || !writePicture("capture_aux.png", aux))
+            throw std::runtime_error("The capture can't be written: run this in a folder that you may write to");
+    } else {
+        main = evenPicture(o.main);
+        aux = evenPicture(o.aux);
+    }
+
+    std::vector<uint8_t> calibration;
+    if (o.calibration.empty()) {
+        std::puts("No calibration file: assuming two equal, level cameras side by side");
+        calibration = scene::levelCalibration(main.cols, main.rows);
+    } else {
+        std::ifstream file(o.calibration, std::ios::binary);
+        calibration.assign(std::istreambuf_iterator<char>(file), {});
+        if (calibration.empty()) throw std::runtime_error(o.calibration + " can't be read: give the module's calibration data");
+    }
+
+    const scene::Image mainImage = scene::fromBgr(main, PIXFMT_NV21), auxImage = scene::fromBgr(aux, PIXFMT_NV21);
+    scene::Image result(PIXFMT_NV21, main.cols, main.rows);
+    const RenderParam render = {o.focusX < 0 ? main.cols / 2 : o.focusX, o.focusY < 0 ? main.rows / 2 : o.focusY,
+                                o.intensity};
+    std::printf("Refocusing %d x %d pixels on (%d, %d), intensity %d\n", main.cols, main.rows, render.focusX,
+                render.focusY, render.intensity);
+    cv::Mat depth;
+    refocus(mainImage.desc, auxImage.desc, calibration, render, result.desc, depth);
+
+    if (!writePicture("refocused.png", scene::toBgr(result.desc)) || !writePicture("depth.png", depth))
+        throw std::runtime_error("The result can't be written: run this in a folder that you may write to");
+    std::puts("Wrote refocused.png and depth.png");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    Options options;
+    if (!parse(argc, argv, options)) return usage();
+    try {
+        run(options);
+        return 0;
+    } catch (const std::exception& e) {
+        std::fprintf(stderr, "%s.\n", e.what());
+        return 1;
+    }
+}

@@ -1,0 +1,49 @@
+// Brings a stereo pair row to row from its own content: finds points that both views show, and the turn of each
+// view that puts every such point on the same row. This corrects what the factory calibration leaves over.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/records.h"
+#include "platform/task_pool.h"
+
+constexpr int32_t kSelfCalibMaxMatches = 1000;
+
+struct SelfCalibArgs {
+    // With a pool the corners are searched in four quadrants, without one in the whole view: the results differ a
+    // little. The number of workers never shows.
+    ParallelEngine* pool = nullptr;
+
+    const uint8_t* img1 = nullptr;  // luma of the two views, width x height, nearly rectified. 0 counts as
+    const uint8_t* img2 = nullptr;  // "no picture here": matches near such pixels of the first view are dropped
+    int32_t width = 0, height = 0;
+    int32_t pitch = 0;  // bytes a row, both planes
+
+    int32_t maxShift = 128;   // the farthest that a point can lie from its match, pixels
+    float focal = 0;          // of both views, pixels of these planes
+    bool useTwoFocal = true;  // false: no calibration; one focal length for both and a search for their scale
+
+    // Results, written only with status 0.
+    int32_t minDisparity = 0, maxDisparity = 0;  // of x1 - x2 after rectification; pixels
+    double H1[9] = {}, H2[9] = {};               // (x, y) of a view to the rectified frame; row by row
+    SelfCalibMatch matchesOut[kSelfCalibMaxMatches];  // in the rectified frame
+    int32_t matchCount = 0;
+};
+
+// 2 for missing planes or sizes that don't fit, 4 when memory runs out, 5 when the views share too little to go by
+// or can't be brought together. The range can still be absurd when hardly a match survives: check it against the
+// size of the view.
+uint32_t caliSelfCalibrate(SelfCalibArgs& args);
+
+// What the corner search looks for.
+struct CornerDetectParams {
+    int32_t maxCorners;
+    double qualityLevel;  // of the strongest response; weaker corners are dropped
+    double minDistance;   // pixels between two corners; below 1: any
+    int32_t blockSize;    // side of the window that a corner is judged by, 1 to 45
+    bool useHarris;       // else the smaller eigenvalue
+    double harrisK;
+};
+
+// Bytes of working memory to reserve for a corner search in a view of this size.
+int32_t caliCornerWorkSize(int32_t height, int32_t width, const CornerDetectParams* params);

@@ -1,0 +1,42 @@
+#!/bin/bash
+# Builds everything and runs every test: as it ships, under the address and undefined-behaviour sanitizers, the
+# pool under the thread sanitizer, and the readers of outside data under the fuzzer.
+#   ./test.sh           all of it
+#   ./test.sh quick     only the tests of the build as it ships
+set -e
+top=$(cd "$(dirname "$0")" && pwd)
+. "$top/tools/packages.sh"
+need_to_build
+need libgtest-dev
+
+build() {  # folder, targets, cmake options...
+  local folder="$top/build/$1" targets=$2
+  shift 2
+  cmake -G Ninja -S "$top" -B "$folder" "$@" >/dev/null
+  cmake --build "$folder" --target $targets
+}
+run() {
+  ctest --test-dir "$top/build/$1" --output-on-failure -j"$(nproc)" "${@:2}"
+}
+
+build release "all" -DQVX_TESTS=ON -DQVX_BENCH=OFF
+run release
+[ "$1" = quick ] && exit
+
+build sanitized "all" -DQVX_BENCH=OFF -DQVX_SANITIZE=address,undefined
+run sanitized
+
+build threads "platform_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread
+"$top/build/threads/tests/platform_tests" --gtest_filter='*Pool*'
+
+need clang libclang-rt-14-dev libomp-dev
+seconds=${FUZZ_SECONDS:-30}
+build fuzz "fuzzers" -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DQVX_TESTS=ON -DQVX_BENCH=OFF -DQVX_FUZZ=ON \
+  -DQVX_SANITIZE=address,undefined
+for target in "$top"/build/fuzz/tests/fuzz/*_fuzz; do
+  echo "$(basename "$target"), $seconds s"
+  "$target" -max_total_time="$seconds" -print_final_stats=0 -verbosity=0 -rss_limit_mb=4096 &
+  pids="$pids $!"
+done
+for pid in $pids; do wait "$pid"; done
+echo "All tests passed"
