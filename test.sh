@@ -31,12 +31,21 @@ build threads "platform_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread
 
 need clang libclang-rt-14-dev libomp-dev
 seconds=${FUZZ_SECONDS:-30}
-build fuzz "fuzzers" -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DQVX_TESTS=ON -DQVX_BENCH=OFF -DQVX_FUZZ=ON \
-  -DQVX_SANITIZE=address,undefined
-for target in "$top"/build/fuzz/tests/fuzz/*_fuzz; do
-  echo "$(basename "$target"), $seconds s"
-  "$target" -max_total_time="$seconds" -print_final_stats=0 -verbosity=0 -rss_limit_mb=4096 &
-  pids="$pids $!"
+build fuzz "fuzz" -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DQVX_BENCH=OFF -DQVX_FUZZ=ON \
+  -DQVX_SANITIZE=address,undefined,fuzzer-no-link
+mkdir -p "$top/build/fuzz/logs"
+for target in "$top"/build/fuzz/tests/fuzz/fuzz_*; do
+  log="$top/build/fuzz/logs/$(basename "$target")"
+  (cd "$top/build/fuzz/logs" && "$target" -max_total_time="$seconds" -rss_limit_mb=6000 -malloc_limit_mb=4000) \
+    >"$log" 2>&1 &
+  jobs_running="$jobs_running $!:$log"
 done
-for pid in $pids; do wait "$pid"; done
+for job in $jobs_running; do
+  log=${job#*:}
+  if ! wait "${job%%:*}"; then
+    tail -60 "$log"
+    exit 1
+  fi
+  echo "$(basename "$log"): $(grep -a '^Done' "$log")"
+done
 echo "All tests passed"

@@ -19,7 +19,7 @@ namespace {
 struct Options {
     std::string main, aux, calibration;
     int focusX = -1, focusY = -1;  // pixels; the middle of the picture when not given
-    int intensity = 64;
+    int intensity = 80;
 };
 
 void check(uint32_t status, const char* what) {
@@ -90,7 +90,7 @@ int usage() {
         "                                second camera, to the right of the first\n"
         "  --calibration FILE            the camera module's calibration data\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
-        "  --intensity N                 strength of the blur, 0 to 100 (default: 64)\n"
+        "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
         "Writes refocused.png and depth.png (dark is near) into the current folder.");
     return 2;
 }

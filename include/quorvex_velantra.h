@@ -185,6 +185,8 @@ QVX_API uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data);
 /* Optional. 11 lens-distortion coefficients for each camera. */
 QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* mainCoef, const float* auxCoef);
 
+/* QVX_EFFECT_PORTRAIT is stored but answers QVX_FAILED: this version has no portrait light. Renders then
+ * put the subject on black. */
 QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode);
 
 /* Works out the disparity map of one capture and keeps it in the handle. Both images
@@ -193,7 +195,8 @@ QVX_API uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDes
                                             DisparityParam* param);
 
 /* The map as a block of bytes to store with the photograph: ask for its size, then hand in a
- * buffer of that size. */
+ * buffer of that size. Ask again after every capture. QVX_NOT_READY without a map, QVX_UNSUPPORTED
+ * for one below 50 KB. */
 QVX_API uint32_t QVX_BKIM_GetDisparityDataSize(StillContext* handle, uint32_t* size);
 QVX_API uint32_t QVX_BKIM_GetDisparityData(StillContext* handle, uint8_t* data);
 
@@ -212,7 +215,8 @@ QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth
 
 /* How strongly the last render blurred each pixel, at the size of its source. Fills matte when
  * it is a PIXFMT_GRAY image of that size without row padding; otherwise matte is made to describe
- * an image that belongs to the handle. */
+ * an image that belongs to the handle. That image is gone when the matte of a picture of another
+ * size is asked for, and after QVX_BKIM_Uninit: clear matte before you use it again then. */
 QVX_API uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte);
 
 /* Forgets the capture and keeps calibration and settings. */

@@ -162,15 +162,21 @@ Scene showpiece(int width, int height) {
     for (int i = 0; i < 7; ++i)
         add(R, -60 + i * 165, 150 + (i * 67) % 110, 150, 600, 9 + (i % 3), houses[i % 5], 26);
     cv::RNG random(11);
-    for (int i = 0; i < 46; ++i) {
+    for (int i = 0; i < 60; ++i) {
         const float warm = random.uniform(0.0f, 1.0f);
-        scene.lights.push_back({left + random.uniform(10, 990) * k, top + random.uniform(170, 430) * k,
-                                random.uniform(1.6f, 3.0f) * k, 12 * k,
+        scene.lights.push_back({left + random.uniform(10, 990) * k, top + random.uniform(165, 360) * k,
+                                random.uniform(3.0f, 6.0f) * k, 12 * k,
                                 cv::Scalar(120 + 110 * (1 - warm), 200 + 40 * warm, 255)});
     }
-    // The pavement comes nearer strip by strip, in one texture.
-    for (int i = 0; i < 30; ++i)
-        add(R, -3000, 460 + i * 10, 7000, i == 29 ? 3000 : 10.5f, 13 + i * 0.9f, {92, 98, 104}, 34, 1);
+    // The pavement comes nearer row by row of its stones.
+    for (int row = 0; row < 30; ++row) {
+        const float y = 460 + row * 10.0f, near = 13 + row * 0.9f, stone = 14 + row * 1.5f;
+        add(R, -3000, y, 7000, row == 29 ? 3000 : 10.5f, near, {92, 98, 104}, 24, 1);
+        for (float x = -40 - (row % 2) * stone; x < 1040; x += 2 * stone) {
+            const int shade = random.uniform(50, 170);
+            add(R, x, y, stone, 10.5f, near, cv::Scalar(shade, shade + 5, shade + 10), 24, 1);
+        }
+    }
 
     // A bear of cloth sits in the middle.
     const cv::Scalar fur(70, 110, 165), light(140, 180, 215), dark(28, 30, 36);
@@ -192,11 +198,16 @@ Scene showpiece(int width, int height) {
     add(E, 478, 298, 44, 30, d, dark, 8);
     add(R, 440, 392, 120, 20, d + 0.2f, {60, 60, 200}, 20);
 
-    // Leaves in front, out of focus in the refocused picture.
-    const cv::Scalar leaf(64, 128, 84);
-    for (int i = 0; i < 6; ++i) {
-        add(E, -40 + i * 34, 560 - (i % 3) * 46, 70, 190, 46, leaf, 34);
-        add(E, 820 + i * 36, 600 - ((i + 1) % 3) * 40, 66, 180, 44, leaf, 34);
+    // Flowers in front, left and right.
+    auto flower = [&](float x, float y, float near, cv::Scalar petal) {
+        add(E, x - 20, y + 10, 40, 260, near, {64, 128, 84}, 34);
+        for (int i = 0; i < 5; ++i)
+            add(E, x - 17 + 24 * std::cos(i * 1.2566f), y - 17 + 24 * std::sin(i * 1.2566f), 34, 34, near, petal, 14);
+        add(E, x - 11, y - 11, 22, 22, near, {50, 190, 230}, 10);
+    };
+    for (int i = 0; i < 4; ++i) {
+        flower(18 + i * 52, 610 - (i * 37) % 90, 46, {205, 190, 230});
+        flower(830 + i * 50, 640 - ((i + 1) * 43) % 95, 44, {225, 215, 210});
     }
     return scene;
 }

@@ -34,16 +34,3 @@ struct SelfCalibArgs {
 // or can't be brought together. The range can still be absurd when hardly a match survives: check it against the
 // size of the view.
 uint32_t caliSelfCalibrate(SelfCalibArgs& args);
-
-// What the corner search looks for.
-struct CornerDetectParams {
-    int32_t maxCorners;
-    double qualityLevel;  // of the strongest response; weaker corners are dropped
-    double minDistance;   // pixels between two corners; below 1: any
-    int32_t blockSize;    // side of the window that a corner is judged by, 1 to 45
-    bool useHarris;       // else the smaller eigenvalue
-    double harrisK;
-};
-
-// Bytes of working memory to reserve for a corner search in a view of this size.
-int32_t caliCornerWorkSize(int32_t height, int32_t width, const CornerDetectParams* params);

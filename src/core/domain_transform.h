@@ -1,6 +1,6 @@
-// Edge-preserving smoothing by domain transform: along each line, then down each column, a pixel becomes the mean
+// Edge-preserving smoothing by domain transform: along each row, then down each column, a pixel becomes the mean
 // of the pixels within a radius of it, where a step of d levels between neighbours counts as 1 + k * d pixels
-// (k = sigmaS / sigmaR). Windows so stop at edges.
+// (k = sigmaS / sigmaR). So no window reaches across an edge.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,20 @@
 // out; the image is unchanged then.
 uint32_t dtfFilter(ParallelEngine* pool, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR);
 
-// Filters a one-channel image of any type in place, in single precision, guided by another of its size. Throws
-// std::bad_alloc or cv::Exception when memory runs out.
+// Filters a one-channel image of any type in place, in single precision, guided by another one of its size.
+// Throws when memory runs out.
 void dtfFilterMat(const cv::Mat& guide, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR);
+
+// What the 8-bit filters of the library have in common; they differ in how a mean is rounded.
+enum class DtfMean {
+    Rounded,       // reciprocal table, rounded; for radii below 50
+    Truncated,     // reciprocal table, truncated; a rounded division above 100 pixels
+    TruncatedWide  // reciprocal table, truncated; for radii up to 100
+};
+struct DtfPass {
+    int32_t radius;
+    DtfMean mean;
+};
+// One pass is a filtering of all rows, then of all columns. Steps are always those of the image as it came.
+// Throws std::bad_alloc before it changes anything.
+void dtfRunPasses(ParallelEngine* pool, cv::Mat* image, int32_t k, const DtfPass* passes, int32_t count);

@@ -54,7 +54,7 @@ struct StereoStageArgs {
     int32_t guideMode = 0;
     uint32_t guideBoxes[8] = {};
     int32_t orientation = 0;  // degrees
-    cv::Mat guideRange, guideConfidence, guideDisparity;
+    cv::Mat guideRange, guideDisparity;  // CV_8UC1
     BoxList faces = {};
 };
 

@@ -1,0 +1,208 @@
+// Reads and writes the calibration container.
+#include "calib/calibration_blob.h"
+
+#include <algorithm>
+#include <memory>
+#include <numeric>
+
+#include "platform/memory.h"
+#include "quorvex_velantra.h"
+
+namespace {
+
+// Offsets from the front of the block.
+constexpr uint32_t kTable = 2024, kFlags = 2037, kCount = 2038, kMarker = 2040;
+constexpr uint32_t kEntryBytes = 8, kHeaderBytes = 16, kMaxEntries = 200;
+constexpr uint8_t kBigEndianFlag = 1, kMarkerByte = 0xFF, kFiller = 0x5A;
+constexpr uint32_t kBlockOf32 = 32 * sizeof(double);
+
+// 0xFFB2, 0xFFC2 and 0xFFE1 stand in the table too, but hold something else.
+constexpr uint32_t kParamTags[] = {0xFFB1, 0xFFC1, 0xFFC3, 0xFFD1};
+constexpr uint32_t kKnownTags[] = {0xFFB1, 0xFFB2, 0xFFC1, 0xFFC2, 0xFFC3, 0xFFD1, 0xFFE1};
+
+template <size_t N>
+bool contains(const uint32_t (&tags)[N], uint32_t tag) {
+    return std::find(tags, tags + N, tag) != tags + N;
+}
+
+uint32_t read16(const uint8_t* p) { return uint32_t(p[0]) << 8 | p[1]; }
+
+void write16(uint8_t* p, uint32_t value) {
+    p[0] = static_cast<uint8_t>(value >> 8);
+    p[1] = static_cast<uint8_t>(value);
+}
+
+// Where entry i of the table stands; entry 0 is the last in the block.
+uint32_t entryOffset(uint32_t i) { return kTable - kEntryBytes * i; }
+
+void copyParams(const uint8_t* payload, uint32_t length, void* dst, int32_t limit) {
+    if (limit < 1) return;
+    const uint32_t room = static_cast<uint32_t>(limit);
+    MMemCpy(dst, payload, std::min(length, room));
+    if (length == kBlockOf32 && room > length)
+        MMemSet(static_cast<uint8_t*>(dst) + length, 0, std::min<size_t>(room - length, sizeof(double)));
+}
+
+struct FreeTable {
+    void operator()(CaliBlobTable* table) const { caliBlobFree(table); }
+};
+using TableOwner = std::unique_ptr<CaliBlobTable, FreeTable>;
+
+uint32_t parse(const uint8_t* stored, TableOwner& out) {
+    TableOwner table(new CaliBlobTable);
+    const uint8_t* block = table->block;
+    std::reverse_copy(stored, stored + kCaliBlobSize, table->block);
+    const uint32_t count = read16(block + kCount);
+    if (count > kMaxEntries ||
+        !std::all_of(block + kMarker, block + kCaliBlobSize, [](uint8_t b) { return b == kMarkerByte; }))
+        return QVX_BAD_ARGUMENT;
+    table->payloadBigEndian = block[kFlags] & kBigEndianFlag;
+    table->entries.reserve(count);
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint8_t* p = block + entryOffset(i);
+        const CaliBlobEntry entry = {read16(p), read16(p + 2), read16(p + 4), read16(p + 6)};
+        if (!contains(kKnownTags, entry.tag) || entry.length == 0 || entry.offset + entry.length > kCaliBlobSize - 1 ||
+            caliChecksum16(block + entry.offset, entry.length) != entry.checksum)
+            return QVX_BAD_ARGUMENT;
+        table->entries.push_back(entry);
+    }
+    out = std::move(table);
+    return QVX_OK;
+}
+
+}  // namespace
+
+uint32_t caliParseBlob(const uint8_t block[2048], CaliBlobTable** out) {
+    if (!out) return QVX_BAD_ARGUMENT;
+    *out = nullptr;
+    try {
+        TableOwner table;
+        const uint32_t status = parse(block, table);
+        *out = table.release();
+        return status;
+    } catch (const std::bad_alloc&) {
+        return QVX_NO_MEMORY;
+    }
+}
+
+void caliBlobFree(CaliBlobTable* table) { delete table; }
+
+uint32_t caliBlobIsBigEndian(const CaliBlobTable* table, uint64_t* out) {
+    if (!table || !out) return QVX_BAD_ARGUMENT;
+    *out = table->payloadBigEndian;
+    return QVX_OK;
+}
+
+uint32_t caliBlobEntryCount(const CaliBlobTable* table, uint32_t* out) {
+    if (!table || !out) return QVX_BAD_ARGUMENT;
+    *out = static_cast<uint32_t>(table->entries.size());
+    return QVX_OK;
+}
+
+uint32_t caliBlobGetEntry(const CaliBlobTable* table, int32_t index, CaliBlobEntryInfo* out) {
+    if (!table || !out || index < 0 || size_t(index) >= table->entries.size()) return QVX_BAD_ARGUMENT;
+    *out = {table->entries[index].tag, table->entries[index].length};
+    return QVX_OK;
+}
+
+uint32_t caliBlobCopyPayload(const CaliBlobTable* table, int32_t index, void* dst, int32_t limit) {
+    CaliBlobEntryInfo entry;
+    if (!dst || caliBlobGetEntry(table, index, &entry) != QVX_OK) return QVX_BAD_ARGUMENT;
+    copyParams(table->block + table->entries[index].offset, entry.length, dst, limit);
+    return QVX_OK;
+}
+
+uint32_t caliReadRawPayload(const uint8_t block[2048], void* dst, int32_t limit) {
+    uint8_t front[kCaliBlobSize];
+    std::reverse_copy(block, block + kCaliBlobSize, front);
+    copyParams(front, std::min(read16(front + kTable + 4), kCaliBlobSize), dst, limit);
+    return QVX_OK;
+}
+
+uint32_t caliGetParamBlock(const uint8_t block[2048], double* P, uint32_t n, uint32_t* tag, uint64_t* bigEndian) {
+    if (tag) *tag = 0;
+    if (bigEndian) *bigEndian = 0;
+    const int32_t limit = static_cast<int32_t>(std::min<uint32_t>(n, kCaliBlobSize / sizeof(double)) * sizeof(double));
+    uint32_t found = 0;
+    double order[32] = {};  // P may be too short for the two values that tell which camera comes first
+
+    CaliBlobTable* parsed;
+    caliParseBlob(block, &parsed);
+    const TableOwner table(parsed);
+    if (!table) {
+        caliReadRawPayload(block, P, limit);
+        caliReadRawPayload(block, order, sizeof order);
+    } else {
+        if (bigEndian) *bigEndian = table->payloadBigEndian;
+        const auto entry = std::find_if(table->entries.begin(), table->entries.end(),
+                                        [](const CaliBlobEntry& e) { return contains(kParamTags, e.tag); });
+        if (entry == table->entries.end()) return QVX_BAD_ARGUMENT;
+        found = entry->tag;
+        const int32_t index = static_cast<int32_t>(entry - table->entries.begin());
+        caliBlobCopyPayload(table.get(), index, P, limit);
+        caliBlobCopyPayload(table.get(), index, order, sizeof order);
+        if (table->payloadBigEndian) {
+            caliSwapDoubles(P, limit / sizeof(double));
+            caliSwapDoubles(order, 32);
+        }
+    }
+    if (tag) *tag = order[30] + order[31] < 0.1 ? found : order[30] > order[31] ? 0xFFB1 : 0xFFC1;
+    return QVX_OK;
+}
+
+uint32_t caliGetEntryDoubles(const uint8_t block[2048], double* P, uint32_t n, uint32_t* count, int32_t index) {
+    CaliBlobTable* parsed;
+    const uint32_t status = caliParseBlob(block, &parsed);
+    const TableOwner table(parsed);
+    if (status != QVX_OK) return status;
+    CaliBlobEntryInfo entry;
+    if (caliBlobGetEntry(table.get(), index, &entry) != QVX_OK) return CALI_NO_ENTRY;
+    if (entry.length > uint64_t(n) * sizeof(double)) return CALI_SHORT_BUFFER;
+    caliBlobCopyPayload(table.get(), index, P, static_cast<int32_t>(entry.length));
+    if (count) *count = entry.length / sizeof(double);
+    if (table->payloadBigEndian) caliSwapDoubles(P, n);
+    return QVX_OK;
+}
+
+uint32_t caliWriteBlob(const uint32_t tags[], const uint8_t* const payloads[], const int32_t lengths[], uint32_t count,
+                       uint8_t out[2048]) {
+    if (count < 1 || count > kMaxEntries || std::any_of(lengths, lengths + count, [](int32_t n) { return n < 1; }))
+        return QVX_BAD_ARGUMENT;
+    const uint32_t tableBytes = kEntryBytes * count + kHeaderBytes;
+    if (std::accumulate(lengths, lengths + count, int64_t(tableBytes)) > int64_t(kCaliBlobSize)) return CALI_TOO_LARGE;
+
+    uint32_t offset = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t length = static_cast<uint32_t>(lengths[i]);
+        MMemCpy(out + offset, payloads[i], length);
+        uint8_t* entry = out + entryOffset(i);
+        write16(entry, tags[i]);
+        write16(entry + 2, offset);
+        write16(entry + 4, length);
+        write16(entry + 6, caliChecksum16(payloads[i], length));
+        offset += length;
+    }
+    for (uint32_t i = 0; offset < kCaliBlobSize - tableBytes; ++i, ++offset)
+        out[offset] = payloads[0][i % static_cast<uint32_t>(lengths[0])] ^ kFiller;
+    MMemSet(out + kTable + kEntryBytes, 0, kCount - (kTable + kEntryBytes));
+    write16(out + kCount, count);
+    MMemSet(out + kMarker, kMarkerByte, kCaliBlobSize - kMarker);
+    caliReverseBlock(out);
+    return QVX_OK;
+}
+
+uint32_t caliWriteBlobOne(uint32_t tag, const uint8_t* payload, uint32_t length, uint8_t out[2048]) {
+    const int32_t lengths[] = {static_cast<int32_t>(std::min<uint32_t>(length, INT32_MAX))};
+    return caliWriteBlob(&tag, &payload, lengths, 1, out);
+}
+
+uint32_t caliChecksum16(const uint8_t* data, uint32_t length) {
+    return std::accumulate(data, data + length, 0u) & 0xFFFF;
+}
+
+void caliReverseBlock(uint8_t block[2048]) { std::reverse(block, block + kCaliBlobSize); }
+
+void caliSwapDoubles(void* data, uint32_t n) {
+    auto* bytes = static_cast<uint8_t*>(data);
+    for (uint32_t i = 0; i < n; ++i) std::reverse(bytes + 8 * size_t(i), bytes + 8 * size_t(i) + 8);
+}

@@ -1,0 +1,204 @@
+// Decodes every accepted layout of calibration data into the records that the library keeps.
+#include "calib/calibration_data.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "calib/calibration_blob.h"
+#include "core/small_matrix.h"
+#include "platform/memory.h"
+
+namespace {
+
+constexpr double kSmallestFocal = 10.0;   // pixels
+constexpr float kSmallestCamera = 1000.0f;  // packed: a width or height of 10 pixels
+constexpr uint32_t kTagMainFirst = 0xFFC1, kTagAuxFirst = 0xFFB1;
+
+// The parameters that make a CaliRecordShort, in its order.
+constexpr int kShortOrder[24] = {20, 21, 22, 26, 27, 28, 5, 6, 8, 9, 7, 15, 16, 18, 19, 17, 0, 1, 2, 3, 10, 11, 12, 13};
+
+template <class From, class To>
+void toShortOrder(const From* P, To* out) {
+    std::transform(std::begin(kShortOrder), std::end(kShortOrder), out, [&](int i) { return static_cast<To>(P[i]); });
+}
+
+template <class From>
+CaliRecordShort toShortRecord(const From* P) {
+    float values[24];
+    toShortOrder(P, values);
+    CaliRecordShort record;
+    MMemCpy(&record, values, sizeof record);
+    return record;
+}
+
+// Leaves the extra radial terms as they are.
+void fillRecord(const CaliRecordShort& s, CaliRecord* out) {
+    std::copy_n(s.rotation, 3, out->rotation);
+    std::copy_n(s.translation, 3, out->translation);
+    out->k1A = s.k1A, out->k2A = s.k2A, out->k3A = s.k3A;
+    out->packedWidthA = s.packedWidthA, out->packedHeightA = s.packedHeightA;
+    out->k1B = s.k1B, out->k2B = s.k2B, out->k3B = s.k3B;
+    out->packedWidthB = s.packedWidthB, out->packedHeightB = s.packedHeightB;
+    out->fxA = s.fxA, out->fyA = s.fyA, out->cxA = s.cxA, out->cyA = s.cyA;
+    out->fxB = s.fxB, out->fyB = s.fyB, out->cxB = s.cxB, out->cyB = s.cyB;
+}
+
+template <class T>
+void swapCameras(T* P) {
+    std::swap_ranges(P, P + 10, P + 10);
+    for (int i = 23; i <= 28; ++i) P[i] = -P[i];
+    const double angles[3] = {P[23], P[24], P[25]};
+    double rotation[3];
+    caliEulerToRotVec(angles, rotation);
+    std::copy_n(rotation, 3, P + 20);
+}
+
+// The 32 parameters of a container whose order of cameras is known.
+uint32_t readPair(const uint8_t* block, double P[32], bool swap) {
+    uint32_t tag;
+    const uint32_t status = caliGetParamBlock(block, P, 32, &tag, nullptr);
+    if (status != QVX_OK) return status;
+    if (swap) caliSwapCamerasD(P);
+    return tag == kTagAuxFirst || tag == kTagMainFirst ? QVX_OK : QVX_BAD_ARGUMENT;
+}
+
+uint32_t focalStatus(double fx, double fy) {
+    return fx > kSmallestFocal && fy > kSmallestFocal ? QVX_OK : QVX_BAD_ARGUMENT;
+}
+
+template <class T>
+T valueAt(const uint8_t* data, int offset) {
+    T value;
+    MMemCpy(&value, data + offset, sizeof value);
+    return value;
+}
+
+}  // namespace
+
+uint32_t caliReadBlob(const CaliData* data, CaliRecord* out, uint32_t, void*, uint64_t* valid) {
+    if (!data || !out || !data->data) return QVX_BAD_ARGUMENT;
+    uint32_t status = QVX_OK;
+    if (data->size == kCaliBlobSize) {
+        CaliRecord record = {};
+        caliDecodeToRecord(data->data, &record);
+        *out = record;
+    } else if (data->size == 512 || data->size == 4112) {
+        CaliRecordShort decoded = {};
+        status = caliDecodeToFloatsPlain(data->data, static_cast<int32_t>(data->size), &decoded);
+        *out = {};
+        fillRecord(decoded, out);
+    } else {
+        status = QVX_UNSUPPORTED;
+    }
+    // Also after a failure: without a good record from an earlier call, every failure is a bad argument.
+    for (float size : {out->packedWidthA, out->packedHeightA, out->packedWidthB, out->packedHeightB})
+        if (!(size >= kSmallestCamera)) status = QVX_BAD_ARGUMENT;
+    *valid = status == QVX_OK;
+    return status;
+}
+
+void caliDecodeToRecord(const uint8_t block[2048], CaliRecord* out) {
+    double P[64] = {};
+    uint32_t count = 0;
+    if (caliGetEntryDoubles(block, P, 64, &count, 0) != QVX_OK) return;
+    fillRecord(toShortRecord(P), out);
+    if (count < 38) return;
+    const double* extra = P + (count == 38 ? 32 : 33);
+    std::copy_n(extra, 3, out->extraRadialA);
+    std::copy_n(extra + 3, 3, out->extraRadialB);
+}
+
+uint32_t caliReadBlobDoubles(const uint8_t* block, int32_t size, double* P, uint32_t n) {
+    if (size != int32_t(kCaliBlobSize)) return QVX_BAD_ARGUMENT;
+    const uint32_t status = caliGetParamBlock(block, P, n, nullptr, nullptr);
+    return status != QVX_OK ? status : focalStatus(P[0], P[1]);
+}
+
+uint32_t caliDecodeToDoublesPlain(const uint8_t* block, int32_t size, double out[24]) {
+    if (size != int32_t(kCaliBlobSize) || !out) return QVX_BAD_ARGUMENT;
+    double P[32] = {};
+    const uint32_t status = readPair(block, P, false);
+    if (status != QVX_OK) return status;
+    toShortOrder(P, out);
+    return focalStatus(P[0], P[1]);
+}
+
+uint32_t caliDecodeToFloats(const uint8_t* block, int32_t size, CaliRecordShort* out, int32_t swap) {
+    if (!out) return QVX_BAD_ARGUMENT;
+    if (size == int32_t(kCaliBlobSize)) {
+        double P[32] = {};
+        const uint32_t status = readPair(block, P, swap != 0);
+        if (status != QVX_OK) return status;
+        *out = toShortRecord(P);
+        return focalStatus(P[0], P[1]);
+    }
+    if (size != 200 && size != 388 && size != 512 && size != 4112) return QVX_BAD_ARGUMENT;
+    // The older layouts are a parameter block's first 29 values as floats, in one case behind four bytes.
+    float P[32] = {};
+    MMemCpy(P, block + (size == 4112 ? 4 : 0), 29 * sizeof(float));
+    if (swap) caliSwapCamerasF(P);
+    *out = toShortRecord(P);
+    return std::max(focalStatus(P[0], P[1]), focalStatus(P[10], P[11]));
+}
+
+uint32_t caliDecodeToFloatsPlain(const uint8_t* block, int32_t size, CaliRecordShort* out) {
+    return caliDecodeToFloats(block, size, out, 0);
+}
+
+uint32_t caliDecodeToFloatsSwapped(const uint8_t* block, int32_t size, CaliRecordShort* out) {
+    return caliDecodeToFloats(block, size, out, 1);
+}
+
+uint32_t caliConvertLegacy512(const uint8_t* module, int32_t size, int32_t cameraXFirst, uint8_t* out,
+                              int32_t outSize) {
+    if (!module || !out || size != 512 || outSize != int32_t(kCaliBlobSize)) return QVX_BAD_ARGUMENT;
+    float P[32] = {};
+    auto camera = [&](float* p, int focal, int centre, int heightWidth, int radial) {
+        p[0] = p[1] = valueAt<float>(module, focal);
+        p[2] = valueAt<int16_t>(module, centre);
+        p[3] = valueAt<int16_t>(module, centre + 2);
+        MMemCpy(p + 5, module + radial, 3 * sizeof(float));
+        p[8] = 100.0f * valueAt<int16_t>(module, heightWidth + 2);
+        p[9] = 100.0f * valueAt<int16_t>(module, heightWidth);
+    };
+    camera(cameraXFirst ? P : P + 10, 12, 16, 184, 216);
+    camera(cameraXFirst ? P + 10 : P, 40, 44, 188, 228);
+
+    const float sign = cameraXFirst ? 1.0f : -1.0f;
+    double angles[3], rotation[3];
+    const int angleOffsets[3] = {164, 160, 168};
+    for (int i = 0; i < 3; ++i) {
+        P[23 + i] = sign * static_cast<float>(valueAt<float>(module, angleOffsets[i]) * 180.0 / M_PI);
+        P[26 + i] = sign * valueAt<float>(module, 172 + 4 * i);
+        angles[i] = P[23 + i];
+    }
+    caliEulerToRotVec(angles, rotation);
+    std::copy_n(rotation, 3, P + 20);
+    P[31] = cameraXFirst ? 1.0f : 0.0f;
+
+    double wide[32];
+    std::copy_n(P, 32, wide);
+    return caliWriteBlobOne(kTagMainFirst, reinterpret_cast<const uint8_t*>(wide), sizeof wide, out);
+}
+
+void caliSwapCamerasD(double P[32]) { swapCameras(P); }
+void caliSwapCamerasF(float layout[32]) { swapCameras(layout); }
+
+void caliEulerToRotVec(const double angles[3], double rotvec[3]) {
+    constexpr double kPi = 3.141592657;  // the value that the modules' calibration was made with
+    double s[3], c[3];
+    for (int i = 0; i < 3; ++i) {
+        const double a = angles[i] / 180 * kPi;
+        s[i] = std::sin(a);
+        c[i] = std::cos(a);
+    }
+    const double R[9] = {c[1] * c[2],  c[0] * s[2] + s[0] * s[1] * c[2], s[0] * s[2] - c[0] * s[1] * c[2],
+                         -c[1] * s[2], c[0] * c[2] - s[0] * s[1] * s[2], s[0] * c[2] + c[0] * s[1] * s[2],
+                         s[1],         -s[0] * c[1],                     c[0] * c[1]};
+    caliRotMatToRotVec(R, rotvec);
+}
+
+void caliRotMatToRotVec(const double R[9], double rotvec[3]) { rodriguesInverse(R, rotvec); }
+
+int32_t caliSvdD(double* a, int32_t m, int32_t n, double* w, double* v, double*) { return svdInPlace(a, m, n, w, v); }

@@ -1,0 +1,207 @@
+// Writes the pixels of rectified maps where the back maps point: the way back into the main working image.
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "calib/rectification.h"
+#include "platform/status.h"
+
+namespace {
+
+// Top left of the 2 x 2 block that a source pixel covers. A row of kMissed keeps it from covering anything.
+struct Cell {
+    int16_t row, col;
+};
+constexpr int16_t kMissed = -2;
+
+// Where the back maps' entry for pixel (r, c) of a turned result lies, and how its position turns with it.
+struct Turn {
+    int64_t start, perRow, perCol;
+    bool swapped;             // column from y, row from x
+    float colSign, rowSign;   // -1 counts from the far side,
+    float colStart, rowStart; // which is here
+};
+
+Turn turnOf(int32_t orientation, int64_t rows, int64_t cols, int width, int height) {
+    const float right = static_cast<float>(width - 1), bottom = static_cast<float>(height - 1);
+    switch (orientation) {
+        case 90: return {(cols - 1) * rows, 1, -rows, true, -1, 1, right, 0};
+        case 180: return {rows * cols - 1, -cols, -1, false, -1, -1, right, bottom};
+        case 270: return {rows - 1, -1, rows, true, 1, -1, 0, bottom};
+        default: return {0, cols, 1, false, 1, 1, 0, 0};
+    }
+}
+
+struct Targets {
+    int32_t rows, cols;
+    Buffer<Cell> cells;
+    std::vector<std::pair<int16_t, int16_t>> reach;  // first and last cell row of each source row; empty: first > last
+};
+
+Targets targetsOf(ParallelEngine* pool, const float* mapX, const float* mapY, const Turn& turn, int32_t rows,
+                  int32_t cols, int width, int height, const ValidSpan* spans) {
+    Targets out = {rows, cols, Buffer<Cell>(size_t(rows) * cols), {}};
+    out.reach.resize(rows);
+    const float* first = turn.swapped ? mapY : mapX;
+    const float* second = turn.swapped ? mapX : mapY;
+    const float w = static_cast<float>(width), h = static_cast<float>(height);
+    // n cells whose entries follow each other in memory, forwards or backwards.
+    auto run = [&](int64_t entry, int64_t step, int n, Cell* cells) {
+        if (step < 0) entry -= n - 1;
+        for (int i = 0; i < n; ++i) {
+            const float col = turn.colStart + turn.colSign * first[entry + i];
+            const float row = turn.rowStart + turn.rowSign * second[entry + i];
+            const bool hit = (col > -2) & (col < w) & (row > -2) & (row < h);
+            cells[i] = {static_cast<int16_t>(hit ? row : kMissed), static_cast<int16_t>(hit ? col : 0)};
+        }
+        if (step < 0) std::reverse(cells, cells + n);
+    };
+    constexpr int kTile = 16;
+    runBands(pool, freeBands(pool, rows, kTile), rows, kTile, [&](int, int top, int bottom) {
+        if (!turn.swapped) {
+            for (int r = top; r < bottom; ++r)
+                run(turn.start + r * turn.perRow, turn.perCol, cols, &out.cells[size_t(r) * cols]);
+        } else {  // down the maps' columns, a cache line of each at a time
+            for (int r0 = top; r0 < bottom; r0 += kTile)
+                for (int c = 0; c < cols; ++c) {
+                    Cell tile[kTile];
+                    const int n = std::min(kTile, bottom - r0);
+                    run(turn.start + r0 * turn.perRow + c * turn.perCol, turn.perRow, n, tile);
+                    for (int i = 0; i < n; ++i) out.cells[size_t(r0 + i) * cols + c] = tile[i];
+                }
+        }
+        for (int r = top; r < bottom; ++r) {
+            const ValidSpan span = spans ? spans[r] : ValidSpan{0, static_cast<int16_t>(cols)};
+            int low = INT16_MAX, high = kMissed;
+            for (int c = std::max<int>(span.first, 0); c < span.end; ++c) {
+                const int row = out.cells[size_t(r) * cols + c].row;
+                low = std::min(low, row == kMissed ? INT16_MAX : row);
+                high = std::max(high, row);
+            }
+            out.reach[r] = {static_cast<int16_t>(low), static_cast<int16_t>(high)};
+        }
+    });
+    return out;
+}
+
+constexpr int kMaps = 4;  // the first has 32-bit elements, the others 8-bit ones
+
+// Where blocks overlap, the source pixel that comes last in reading order wins. Each band owns its destination
+// rows and visits all source pixels that reach them in that order. src is continuous.
+void splat(ParallelEngine* pool, const Targets& targets, const ValidSpan* spans, const cv::Mat (&src)[kMaps],
+           cv::Mat* const (&dst)[kMaps]) {
+    const int width = dst[0]->cols, height = dst[0]->rows;
+    runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
+        const int64_t stride = width + 2;  // a column more on each side takes what sticks out
+        const unsigned rows = end - first;
+        std::vector<int32_t> winners(rows * stride, -1);
+        auto claim = [&](int row, int col, int32_t pixel) {
+            int32_t* at = winners.data() + row * stride + col + 1;
+            at[0] = at[1] = pixel;
+        };
+        for (int r = 0; r < targets.rows; ++r) {
+            if (targets.reach[r].first >= end || targets.reach[r].second + 1 < first) continue;
+            const ValidSpan span = spans ? spans[r] : ValidSpan{0, static_cast<int16_t>(targets.cols)};
+            const int32_t rowStart = r * targets.cols;
+            for (int c = std::max<int>(span.first, 0); c < span.end; ++c) {
+                const Cell cell = targets.cells[rowStart + c];
+                const int row = cell.row - first;
+                if (unsigned(row) < rows) claim(row, cell.col, rowStart + c);
+                if (unsigned(row + 1) < rows) claim(row + 1, cell.col, rowStart + c);
+            }
+        }
+        const uint32_t* from32 = src[0].ptr<uint32_t>();
+        const uint8_t *from8[] = {src[1].data, src[2].data, src[3].data};
+        for (int r = first; r < end; ++r) {
+            const int32_t* winner = winners.data() + (r - first) * stride + 1;
+            uint32_t* to32 = dst[0]->ptr<uint32_t>(r);
+            uint8_t* to8[] = {dst[1]->ptr(r), dst[2]->ptr(r), dst[3]->ptr(r)};
+            for (int c = 0; c < width; ++c) {
+                const int32_t at = std::max(winner[c], 0), hit = winner[c] < 0 ? 0 : -1;
+                to32[c] = from32[at] & hit;
+                for (int m = 0; m < 3; ++m) to8[m][c] = from8[m][at] & hit;
+            }
+        }
+    });
+}
+
+uint32_t splatBack(RefocusEngine* engine, const cv::Mat (&src)[kMaps], cv::Mat* const (&dst)[kMaps],
+                   const ValidSpan* spans, int32_t orientation) {
+    ParallelEngine* pool = engine->poolWide.get();
+    const int32_t rows = src[0].rows, cols = src[0].cols;
+    const cv::Mat &mapX = engine->rectMaps[RefocusEngine::BackMapX], &mapY = engine->rectMaps[RefocusEngine::BackMapY];
+    const Turn turn = turnOf(orientation, rows, cols, dst[0]->cols, dst[0]->rows);
+    if (mapX.size() != (turn.swapped ? cv::Size(rows, cols) : cv::Size(cols, rows)) || mapY.size() != mapX.size())
+        return QVX_BAD_ARGUMENT;
+    splat(pool,
+          targetsOf(pool, mapX.ptr<float>(), mapY.ptr<float>(), turn, rows, cols, dst[0]->cols, dst[0]->rows, spans),
+          spans, src, dst);
+    return QVX_OK;
+}
+
+bool isQuarterTurn(int32_t orientation) {
+    return orientation == 0 || orientation == 90 || orientation == 180 || orientation == 270;
+}
+
+}  // namespace
+
+uint32_t caliSplatBackA(RefocusEngine* engine, cv::Mat* result8A, cv::Mat* result32, cv::Mat* result8B,
+                        cv::Mat* result8C, int32_t orientation) {
+    if (!isQuarterTurn(orientation)) return QVX_OK;
+    return guarded([&] {
+        // The maps are overwritten while they are read: work from copies.
+        cv::Mat* const maps[kMaps] = {result32, result8A, result8B, result8C};
+        const int rows = result32->rows, cols = result32->cols;
+        const size_t size = size_t(rows) * cols;
+        const Buffer<uint8_t> block(7 * size);
+        const cv::Mat copies[kMaps] = {{rows, cols, result32->type(), block.data()},
+                                       {rows, cols, CV_8U, block.data() + 4 * size},
+                                       {rows, cols, CV_8U, block.data() + 5 * size},
+                                       {rows, cols, CV_8U, block.data() + 6 * size}};
+        runBands(engine->poolWide.get(), kMaps, kMaps, 1, [&](int, int first, int end) {
+            for (int m = first; m < end; ++m) maps[m]->copyTo(copies[m]);
+        });
+        return splatBack(engine, copies, maps, nullptr, orientation);
+    });
+}
+
+uint32_t caliSplatBackB(RefocusEngine* engine, const cv::Mat* src8A, const cv::Mat* src32, const cv::Mat* src8B,
+                        const cv::Mat* src8C, cv::Mat* dst8A, cv::Mat* dst32, cv::Mat* dst8B, cv::Mat* dst8C,
+                        int32_t orientation) {
+    if (!isQuarterTurn(orientation)) return QVX_OK;
+    if (engine->resultRowSpans.size() < size_t(src8A->rows)) return QVX_BAD_ARGUMENT;
+    return guarded([&] {
+        auto whole = [](const cv::Mat* m) { return m->isContinuous() ? *m : m->clone(); };
+        return splatBack(engine, {whole(src32), whole(src8A), whole(src8B), whole(src8C)},
+                         {dst32, dst8A, dst8B, dst8C}, engine->resultRowSpans.data(), orientation);
+    });
+}
+
+void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, const float* mapY) {
+    const int width = src->width, height = src->height;
+    if (width < 1 || height < 1) return;
+    // Sum and count of the pixels whose block starts here, in the lower and the upper half. A row and a column
+    // before the picture stay empty.
+    const int64_t stride = width + 1;
+    std::vector<uint64_t> landed(stride * (height + 1), 0);
+    auto clamped = [](float at, int size) {
+        return at > 0 ? static_cast<int>(std::min(at, static_cast<float>(std::max(size - 2, 0)))) : 0;
+    };
+    for (int y = 0; y < height; ++y) {
+        const uint8_t* row = src->plane[0] + int64_t(y) * src->pitch[0];
+        for (int x = 0; x < width; ++x) {
+            const int64_t entry = int64_t(y) * width + x;
+            const int64_t at = (clamped(mapY[entry], height) + 1) * stride + clamped(mapX[entry], width) + 1;
+            landed[at] += uint64_t(1) << 32 | row[x];
+        }
+    }
+    for (int y = 0; y < height; ++y) {
+        uint8_t* row = dst->plane[0] + int64_t(y) * dst->pitch[0];
+        const uint64_t *above = landed.data() + y * stride, *here = above + stride;
+        for (int x = 0; x < width; ++x) {
+            const uint64_t block = above[x] + above[x + 1] + here[x] + here[x + 1];
+            const uint32_t count = static_cast<uint32_t>(block >> 32);
+            row[x] = count ? static_cast<uint8_t>(static_cast<uint32_t>(block) / count) : 0;
+        }
+    }
+}

@@ -1,0 +1,240 @@
+// Finds the vertices of a picture's bilateral grid and who neighbours whom.
+//
+// Vertices are numbered cell by cell in reading order, and within a cell as their colours first occur. So the pixels
+// of a row of cells share a run of vertices, and every neighbour list is short and local.
+#include <algorithm>
+#include <cstring>
+
+#include "core/bilateral_solver.h"
+
+namespace {
+
+constexpr int32_t kNone = INT32_MIN;
+constexpr int kChannels = 3;
+
+// The vertices of one cell: a small hash table from colour to local number.
+class Cell {
+public:
+    explicit Cell(int32_t cellSide) {
+        size_t slots = 2;
+        while (slots < size_t(cellSide) * cellSide * 2) slots *= 2, --shift_;
+        slots_.resize(slots);
+        colours.reserve(size_t(cellSide) * cellSide);
+    }
+    void clear(int32_t newBase) {
+        std::fill(slots_.begin(), slots_.end(), uint16_t(0));
+        colours.clear();
+        base = newBase;
+    }
+    // The local number, or -1.
+    int32_t find(uint32_t colour) const {
+        const size_t slot = locate(colour);
+        return int32_t(slots_[slot]) - 1;
+    }
+    int32_t findOrAdd(uint32_t colour) {
+        const size_t slot = locate(colour);
+        if (!slots_[slot]) {
+            colours.push_back(colour);
+            slots_[slot] = static_cast<uint16_t>(colours.size());
+        }
+        return int32_t(slots_[slot]) - 1;
+    }
+    std::vector<uint32_t> colours;  // in the order in which they occurred
+    int32_t base = 0;               // number of the first vertex
+
+private:
+    size_t locate(uint32_t colour) const {
+        size_t slot = (colour * 0x9E3779B1u) >> shift_;
+        while (slots_[slot] && colours[slots_[slot] - 1] != colour) slot = (slot + 1) & (slots_.size() - 1);
+        return slot;
+    }
+    std::vector<uint16_t> slots_;  // local number + 1; 0 is free
+    int shift_ = 31;
+};
+
+// Neighbours of one vertex, numbered within its band: other bands lie below 0 or beyond the band's count.
+struct Links {
+    int32_t up = kNone, left = kNone, right = kNone, down = kNone;
+    int16_t colour[2 * kChannels];  // vertices of the same cell, relative to this one
+    int32_t colours = 0;
+};
+
+struct Band {
+    int32_t offset = 0;  // number of its first vertex in the whole grid
+    std::vector<Links> links;
+    std::vector<Cell> firstRow, lastRow;
+};
+
+void linkWithinCell(const Cell& cell, Links* links) {
+    const int32_t count = static_cast<int32_t>(cell.colours.size());
+    for (int32_t i = 0; i < count; ++i)
+        for (int channel = 0; channel < kChannels; ++channel) {
+            const uint32_t unit = 1u << (8 * channel), colour = cell.colours[i];
+            if ((colour & (255 * unit)) == 255 * unit) continue;
+            const int32_t j = cell.find(colour + unit);
+            if (j < 0) continue;
+            links[i].colour[links[i].colours++] = static_cast<int16_t>(j - i);
+            links[j].colour[links[j].colours++] = static_cast<int16_t>(i - j);
+        }
+}
+
+void buildBand(const BilateralGrid& grid, const BilateralBins& binsOf, int32_t firstRow, int32_t endRow, Band* band) {
+    const int32_t side = grid.cellSide, cols = grid.cols, across = (cols + side - 1) / side;
+    std::vector<Cell> above(across, Cell(side)), current = above;
+    std::vector<uint32_t> bins(size_t(side) * cols);
+    std::vector<Links>& links = band->links;
+    links.reserve(size_t(endRow - firstRow) * cols / 16);
+
+    for (int32_t y0 = firstRow; y0 < endRow; y0 += side) {
+        const int32_t height = std::min(side, endRow - y0);
+        for (int32_t y = 0; y < height; ++y) binsOf(y0 + y, bins.data() + size_t(y) * cols);
+        for (int32_t c = 0; c < across; ++c) {
+            const int32_t x0 = c * side, width = std::min(side, cols - x0);
+            Cell& cell = current[c];
+            cell.clear(static_cast<int32_t>(links.size()));
+            for (int32_t y = 0; y < height; ++y) {
+                const uint32_t* in = bins.data() + size_t(y) * cols + x0;
+                int32_t* out = grid.pixelVertex.data() + size_t(y0 + y) * cols + x0;
+                for (int32_t x = 0; x < width; ++x)
+                    out[x] = x && in[x] == in[x - 1] ? out[x - 1] : cell.base + cell.findOrAdd(in[x]);
+            }
+            const int32_t count = static_cast<int32_t>(cell.colours.size());
+            links.resize(links.size() + count);
+            linkWithinCell(cell, links.data() + cell.base);
+            for (int32_t i = 0; i < count; ++i) {
+                const int32_t v = cell.base + i;
+                if (const int32_t j = c ? current[c - 1].find(cell.colours[i]) : -1; j >= 0) {
+                    links[v].left = current[c - 1].base + j;
+                    links[links[v].left].right = v;
+                }
+                if (const int32_t j = y0 > firstRow ? above[c].find(cell.colours[i]) : -1; j >= 0) {
+                    links[v].up = above[c].base + j;
+                    links[links[v].up].down = v;
+                }
+            }
+        }
+        if (y0 == firstRow && firstRow > 0) band->firstRow = current;
+        std::swap(above, current);
+    }
+    band->lastRow = std::move(above);
+}
+
+// Links the cells on both sides of the cut between two bands.
+void linkBands(Band* upper, Band* lower) {
+    const int32_t upperCount = static_cast<int32_t>(upper->links.size());
+    for (size_t c = 0; c < lower->firstRow.size(); ++c) {
+        const Cell &from = lower->firstRow[c], &to = upper->lastRow[c];
+        for (size_t i = 0; i < from.colours.size(); ++i) {
+            const int32_t j = to.find(from.colours[i]);
+            if (j < 0) continue;
+            const int32_t v = from.base + static_cast<int32_t>(i), u = to.base + j;
+            lower->links[v].up = u - upperCount;
+            upper->links[u].down = v + upperCount;
+        }
+    }
+}
+
+// Writes a vertex and its neighbours in ascending order, `step` apart, and returns how many there are.
+int32_t listNeighbours(const Links& l, int32_t v, int32_t offset, int32_t step, int32_t* out, uint8_t* selfEntry) {
+    int32_t n = 0;
+    auto add = [&](int32_t u) { out[step * n++] = u; };
+    if (l.up != kNone) add(offset + l.up);
+    if (l.left != kNone) add(offset + l.left);
+    int16_t own[2 * kChannels + 1] = {0};
+    for (int32_t i = 0; i < l.colours; ++i) {
+        int32_t at = i + 1;
+        for (; at > 0 && own[at - 1] > l.colour[i]; --at) own[at] = own[at - 1];
+        own[at] = l.colour[i];
+    }
+    for (int32_t i = 0; i <= l.colours; ++i) {
+        if (own[i] == 0) *selfEntry = static_cast<uint8_t>(n);
+        add(v + own[i]);
+    }
+    if (l.right != kNone) add(offset + l.right);
+    if (l.down != kNone) add(offset + l.down);
+    return n;
+}
+
+constexpr int32_t kLongest = 1 + 2 * kChannels + 4;
+
+int32_t lengthOf(const Links& l) {
+    return 1 + l.colours + (l.up != kNone) + (l.left != kNone) + (l.right != kNone) + (l.down != kNone);
+}
+
+// Decides which vertex's list stands where.
+void sortLists(BilateralGrid* grid, const std::vector<Band>& bands) {
+    const int32_t slices = (grid->vertexCount + 7) / 8;
+    std::vector<uint8_t> length(size_t(slices) * 8);
+    for (const Band& band : bands)
+        for (size_t i = 0; i < band.links.size(); ++i)
+            length[band.offset + i] = static_cast<uint8_t>(lengthOf(band.links[i]));
+
+    grid->listVertex = Buffer<int32_t>(length.size());
+    grid->listLength = Buffer<uint8_t>(length.size());
+    grid->sliceStart.assign(slices + 1, 0);
+    for (int32_t first = 0; first < slices * 8; first += BilateralGrid::kBlock) {
+        const int32_t end = std::min(first + BilateralGrid::kBlock, slices * 8);
+        int32_t next[kLongest + 1] = {};  // the place of the next list of each length
+        for (int32_t v = first; v < end; ++v) ++next[length[v]];
+        for (int32_t n = kLongest, place = end; n >= 0; --n) next[n] = place -= next[n];
+        for (int32_t v = first; v < end; ++v) {
+            const int32_t i = next[length[v]]++;
+            grid->listVertex[i] = v;
+            grid->listLength[i] = length[v];
+        }
+        for (int32_t i = first; i < end; i += 8)
+            grid->sliceStart[i / 8 + 1] = grid->sliceStart[i / 8] + 8 * grid->listLength[i + 7];
+    }
+}
+
+void writeLists(BilateralGrid* grid, ParallelEngine* pool, const std::vector<Band>& bands) {
+    const int32_t slices = static_cast<int32_t>(grid->sliceStart.size()) - 1;
+    grid->selfEntry = Buffer<uint8_t>(size_t(slices) * 8);
+    grid->neighbours = Buffer<int32_t>(grid->sliceStart[slices]);
+    runBands(pool, freeBands(pool, slices, 256), slices, 1, [&](int, int32_t first, int32_t end) {
+        auto band = bands.begin();
+        for (int32_t i = 8 * first; i < 8 * end; ++i) {
+            const int32_t v = grid->listVertex[i], start = grid->sliceStart[i / 8];
+            const int32_t longest = (grid->sliceStart[i / 8 + 1] - start) / 8;
+            int32_t* out = grid->neighbours.data() + start + i % 8;
+            int32_t n = 0;
+            if (v < grid->vertexCount) {
+                while (v < band->offset) --band;
+                while (v >= band->offset + int32_t(band->links.size())) ++band;
+                n = listNeighbours(band->links[v - band->offset], v, band->offset, 8, out, &grid->selfEntry[i]);
+            }
+            for (; n < longest; ++n) out[8 * n] = 0;
+        }
+    });
+}
+
+}  // namespace
+
+void buildBilateralGrid(BilateralGrid* grid, ParallelEngine* pool, int32_t rows, int32_t cols, int32_t cellSide,
+                        const BilateralBins& bins) {
+    grid->rows = rows;
+    grid->cols = cols;
+    grid->cellSide = cellSide;
+    grid->pixelVertex = Buffer<int32_t>(size_t(rows) * cols);
+
+    const int32_t cellRows = (rows + cellSide - 1) / cellSide;
+    const int32_t wanted = pool ? static_cast<int32_t>(parallelEngineThreadCount(pool)) + 1 : 1;
+    const int32_t bandCount = std::max(1, std::min(wanted, cellRows));
+    std::vector<Band> bands(bandCount);
+    runBands(pool, bandCount, rows, cellSide,
+             [&](int band, int32_t first, int32_t end) { buildBand(*grid, bins, first, end, &bands[band]); });
+
+    grid->vertexCount = 0;
+    for (size_t b = 0; b < bands.size(); ++b) {
+        bands[b].offset = grid->vertexCount;
+        grid->vertexCount += static_cast<int32_t>(bands[b].links.size());
+        if (b) linkBands(&bands[b - 1], &bands[b]);
+    }
+    runBands(pool, bandCount, rows, cellSide, [&](int band, int32_t first, int32_t end) {
+        const int32_t offset = bands[band].offset;
+        int32_t* v = grid->pixelVertex.data();
+        for (size_t i = size_t(first) * cols; offset && i < size_t(end) * cols; ++i) v[i] += offset;
+    });
+    sortLists(grid, bands);
+    writeLists(grid, pool, bands);
+}

@@ -1,0 +1,72 @@
+// Fast bilateral solver: finds the image that stays close to a target where the target is trusted, and is smooth
+// wherever a guide picture is.
+//
+// The picture is cut into square cells, the colours of each cell into bins: what occurs is a vertex. The solution
+// has one value a vertex; vertices are neighbours when their colours differ by one bin in one channel within a cell,
+// or when they have the same colour in cells side by side. Build a grid, weigh its vertices, then solve for as many
+// targets as you like.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <opencv2/core.hpp>
+#include <vector>
+
+#include "platform/memory.h"
+#include "platform/task_pool.h"
+
+struct BilateralGrid {
+    int32_t rows = 0, cols = 0;
+    int32_t cellSide = 0;
+    int32_t vertexCount = 0;
+    Buffer<int32_t> pixelVertex;  // the vertex of each pixel, row by row
+
+    // A list for each vertex: itself and its neighbours, ascending. Eight lists lie side by side, entry e of list i at
+    // neighbours[sliceStart[i / 8] + 8 * e + i % 8]. Within each block of vertices the lists are sorted by length, so
+    // that the eight hardly differ in it; shorter ones are filled up with any vertex.
+    static constexpr int32_t kBlock = 2048;
+    Buffer<int32_t> listVertex;  // whose list it is; whole slices, with empty lists beyond the last vertex
+    Buffer<uint8_t> listLength;
+    Buffer<uint8_t> selfEntry;  // which entry of the list is the vertex itself
+    std::vector<int32_t> sliceStart;
+    Buffer<int32_t> neighbours;
+
+    // Calls body(vertex, first, length, self) for every vertex: the list's entries are neighbours[first + 8 * e].
+    template <class Body>
+    void forEachList(Body body) const {
+        for (size_t i = 0; i < listVertex.size(); ++i)
+            if (listVertex[i] < vertexCount)
+                body(listVertex[i], sliceStart[i / 8] + int32_t(i % 8), int32_t(listLength[i]), int32_t(selfEntry[i]));
+    }
+};
+
+// Gives the colour bins of one picture row, three bytes a pixel in one word: 0x00aabbcc.
+using BilateralBins = std::function<void(int32_t row, uint32_t* bins)>;
+
+// cellSide: pixels, even. The pool only shares out the work. All functions throw std::bad_alloc.
+void buildBilateralGrid(BilateralGrid* grid, ParallelEngine* pool, int32_t rows, int32_t cols, int32_t cellSide,
+                        const BilateralBins& bins);
+
+// out = B * in, where B has 10 on its diagonal and 1 between neighbours.
+void bilateralBlur(const BilateralGrid& grid, const float* in, float* out);
+// How many pixels each vertex has.
+std::vector<int32_t> bilateralPixelCounts(const BilateralGrid& grid);
+
+struct BilateralSolver {
+    BilateralGrid grid;
+    Buffer<float> matrix;    // weight of smoothness * (mass - scale * B * scale), laid out as grid.neighbours
+    Buffer<float> diagonal;  // the same matrix's diagonal; that of `matrix` also holds the last target's weights
+};
+
+// scale and mass: one value a vertex, which balance the smoothing so that it keeps a constant image as it is.
+void bilateralSetSmoothness(BilateralSolver* solver, const float* scale, const float* mass, float weight);
+
+struct BilateralStop {
+    int32_t iterations;       // at most
+    float relativeTolerance;  // of the residual's length
+};
+
+// Solves for the 8-bit target, in place. confidence: CV_32SC1 or CV_8UC1, how strongly each pixel is held.
+// Both have the size of the guide.
+void bilateralSolve(BilateralSolver* solver, ParallelEngine* pool, const cv::Mat& confidence, cv::Mat* target,
+                    BilateralStop stop);

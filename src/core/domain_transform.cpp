@@ -1,0 +1,184 @@
+// The domain transform on 8-bit images, and its single-precision form for images of any type.
+#include "core/domain_transform.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <vector>
+
+#include "platform/numeric.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr float kSqrt3 = 1.7320508f;
+
+constexpr int kTableEnd = 201;
+constexpr std::array<uint32_t, kTableEnd> makeReciprocals() {
+    std::array<uint32_t, kTableEnd> table = {};
+    table[0] = 32768;
+    for (uint32_t n = 1; n < kTableEnd; ++n) table[n] = 32768 / n;
+    return table;
+}
+constexpr std::array<uint32_t, kTableEnd> kReciprocal = makeReciprocals();  // Q15
+
+uint8_t meanOf(DtfMean rule, uint32_t sum, uint32_t count) {
+    if (rule == DtfMean::Truncated && count > 100) return static_cast<uint8_t>((sum + count / 2) / count);
+    return static_cast<uint8_t>((kReciprocal[count] * sum + (rule == DtfMean::Rounded ? 16384 : 0)) >> 15);
+}
+
+// Filters lines of one length. Each pixel has a coordinate, and a table says which pixel comes first at or behind any
+// coordinate: with it a window is two look-ups, whatever its size.
+class LineFilter {
+public:
+    LineFilter(int length, int32_t radius)
+        : length_(length),
+          radius_(radius),
+          at_(length),
+          firstBehind_((size_t(length) + 1) * (radius + 1) + kFill),
+          sum_(length + 1) {}
+
+    // Pixels beyond a step larger than the radius are out of reach: how much larger it is makes no difference.
+    void measure(const uint8_t* guide, int32_t k) {
+        int32_t at = radius_;
+        std::fill_n(firstBehind_.data(), at + 1, 0);
+        at_[0] = at;
+        for (int i = 1; i < length_; ++i) {
+            const int32_t step = std::min(1 + k * std::abs(guide[i] - guide[i - 1]), radius_ + 1);
+            // Whole blocks: what is too much is overwritten by the next pixel.
+            for (int32_t done = 0; done < step; done += kFill) std::fill_n(&firstBehind_[at + 1 + done], kFill, i);
+            at_[i] = at += step;
+        }
+        std::fill_n(&firstBehind_[at + 1], radius_, length_);
+    }
+
+    template <DtfMean kRule>
+    void filter(const uint8_t* in, uint8_t* out) {
+        sum_[0] = 0;
+        for (int i = 0; i < length_; ++i) sum_[i + 1] = sum_[i] + in[i];
+        for (int i = 0; i < length_; ++i) {
+            const int32_t first = firstBehind_[at_[i] - radius_], end = firstBehind_[at_[i] + radius_];
+            out[i] = meanOf(kRule, sum_[end] - sum_[first], end - first);
+        }
+    }
+    void filter(DtfMean rule, const uint8_t* in, uint8_t* out) {
+        switch (rule) {
+            case DtfMean::Rounded:
+                return filter<DtfMean::Rounded>(in, out);
+            case DtfMean::Truncated:
+                return filter<DtfMean::Truncated>(in, out);
+            case DtfMean::TruncatedWide:
+                return filter<DtfMean::TruncatedWide>(in, out);
+        }
+    }
+
+private:
+    static constexpr int32_t kFill = 32;
+    int length_;
+    int32_t radius_;
+    Buffer<int32_t> at_, firstBehind_;
+    Buffer<uint32_t> sum_;
+};
+
+constexpr int kBlock = 16;  // lines that are turned together, so that no write touches a cache line for one byte
+
+// Filters all rows of `in`, measured on `guide`, and writes them to the columns of `out`.
+void filterRows(ParallelEngine* pool, const cv::Mat& in, const cv::Mat& guide, int32_t k, DtfPass pass, cv::Mat* out) {
+    runBands(pool, freeBands(pool, in.rows, kBlock), in.rows, kBlock, [&](int, int first, int end) {
+        LineFilter line(in.cols, pass.radius);
+        cv::Mat filtered(kBlock, in.cols, CV_8UC1);
+        for (int y0 = first; y0 < end; y0 += kBlock) {
+            const int lines = std::min(kBlock, end - y0);
+            for (int l = 0; l < lines; ++l) {
+                line.measure(guide.ptr<uint8_t>(y0 + l), k);
+                line.filter(pass.mean, in.ptr<uint8_t>(y0 + l), filtered.ptr<uint8_t>(l));
+            }
+            cv::transpose(filtered.rowRange(0, lines), out->colRange(y0, y0 + lines));
+        }
+    });
+}
+
+// The same in single precision and by running sums: in and at hold a line each, at the rising coordinates.
+void filterFloatLine(const float* in, const float* at, int length, float radius, float* out) {
+    static const std::array<float, 101> reciprocal = [] {
+        std::array<float, 101> table;
+        for (int n = 0; n <= 100; ++n) table[n] = n ? 1.0f / n : 1.0f;
+        return table;
+    }();
+    float sum = 0;
+    for (int i = 0, first = 0, end = 0; i < length; ++i) {
+        while (first < length - 1 && at[first] < at[i] - radius) sum -= in[first++];
+        while (end < length && at[end] < at[i] + radius) sum += in[end++];
+        const int count = end - first;
+        out[i] = sum * (count <= 100 ? reciprocal[count] : 1.0f / count);
+    }
+}
+
+float radiusOf(uint32_t iteration, uint32_t iterations, float sigmaS) {
+    const float sigma = sigmaS * kSqrt3 * std::exp2(static_cast<float>(iterations - iteration)) /
+                        std::sqrt(std::pow(4.0f, static_cast<float>(iterations)) - 1.0f);
+    return kSqrt3 * sigma;
+}
+
+}  // namespace
+
+void dtfRunPasses(ParallelEngine* pool, cv::Mat* image, int32_t k, const DtfPass* passes, int32_t count) {
+    if (count < 1 || image->empty()) return;
+    const cv::Mat& guide = *image;
+    cv::Mat turnedGuide, turned(image->cols, image->rows, CV_8UC1), result = *image;
+    cv::transpose(guide, turnedGuide);
+    for (int32_t i = 0; i < count; ++i) {
+        filterRows(pool, result, guide, k, passes[i], &turned);
+        if (i == 0) result = cv::Mat(image->size(), CV_8UC1);
+        filterRows(pool, turned, turnedGuide, k, passes[i], &result);
+    }
+    result.copyTo(*image);
+}
+
+uint32_t dtfFilter(ParallelEngine* pool, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR) {
+    const float ratio = sigmaS / sigmaR;
+    const int32_t k = saturateToInt<int32_t>(ratio);
+    if (!(ratio == static_cast<float>(k))) return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        std::vector<DtfPass> passes;
+        for (uint32_t i = 1; i <= iterations; ++i) {
+            const int32_t radius = saturateToInt<int32_t>(radiusOf(i, iterations, sigmaS) + 0.5f);
+            passes.push_back({radius, pool && radius < 50 ? DtfMean::Rounded : DtfMean::Truncated});
+        }
+        dtfRunPasses(pool, image, k, passes.data(), static_cast<int32_t>(passes.size()));
+        return QVX_OK;
+    });
+}
+
+void dtfFilterMat(const cv::Mat& guide, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR) {
+    cv::Mat g, values;
+    guide.convertTo(g, CV_32F);
+    image->convertTo(values, CV_32F);
+    const int rows = g.rows, cols = g.cols;
+    const float k = sigmaS / sigmaR;
+    cv::Mat alongRows(rows, cols, CV_32F), downCols(cols, rows, CV_32F), turned(cols, rows, CV_32F);
+    for (int y = 0; y < rows; ++y) {
+        const float* row = g.ptr<float>(y);
+        const float* above = y ? g.ptr<float>(y - 1) : row;
+        float* at = alongRows.ptr<float>(y);
+        for (int x = 0; x < cols; ++x) {
+            at[x] = x ? at[x - 1] + (1 + k * std::fabs(row[x] - row[x - 1])) : 1;
+            float* down = downCols.ptr<float>(x);
+            down[y] = y ? down[y - 1] + (1 + k * std::fabs(row[x] - above[x])) : 1;
+        }
+    }
+    std::vector<float> line(std::max(rows, cols));
+    auto pass = [&](const cv::Mat& in, const cv::Mat& at, float radius, cv::Mat* out) {
+        for (int y = 0; y < in.rows; ++y) {
+            filterFloatLine(in.ptr<float>(y), at.ptr<float>(y), in.cols, radius, line.data());
+            for (int x = 0; x < in.cols; ++x) out->at<float>(x, y) = line[x];
+        }
+    };
+    for (uint32_t i = 1; i <= iterations; ++i) {
+        const float radius = radiusOf(i, iterations, sigmaS);
+        pass(values, alongRows, radius, &turned);
+        pass(turned, downCols, radius, &values);
+    }
+    values.convertTo(*image, image->type());
+}

@@ -1,0 +1,86 @@
+// Import and quarter turns of the rectangles that come with a capture.
+#include "depth/boxes.h"
+
+#include <algorithm>
+
+#include "platform/numeric.h"
+
+namespace {
+
+// Scales the request's boxes into an engine list of `most` entries and returns how many it now has.
+int32_t import(const FaceRect* boxes, const uint32_t* values, int32_t count, int32_t most, float scale,
+               FaceRect* rectsOut, uint32_t* valuesOut) {
+    if (!boxes || !values || count < 1) return 0;
+    count = std::min(count, most);
+    // Boxes may lie outside the picture, but not so far that sums of their sides overflow.
+    static constexpr int32_t kFar = 1 << 20;
+    auto scaled = [scale](int32_t v) {
+        return std::clamp(saturateToInt<int32_t>(static_cast<float>(v) * scale + 0.5f), -kFar, kFar);
+    };
+    for (int32_t i = 0; i < count; ++i) {
+        const FaceRect& b = boxes[i];
+        rectsOut[i] = {scaled(b.left), scaled(b.top), scaled(b.right), scaled(b.bottom)};
+        valuesOut[i] = values[i];
+    }
+    return count;
+}
+
+}  // namespace
+
+void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, int32_t height, int32_t width,
+                        int32_t orientation) {
+    static constexpr uint32_t kCodeAt90[] = {0, 3, 1, 4, 2}, kCodeAt270[] = {0, 2, 4, 1, 3};
+    for (int32_t i = 0; i < count; ++i) {
+        const FaceRect r = rects[i];
+        const uint32_t code = codes ? codes[i] : 0;
+        uint32_t turned = code;
+        if (orientation == 90) {
+            rects[i] = {height - r.bottom, r.left, height - r.top, r.right};
+            if (code <= 4) turned = kCodeAt90[code];
+        } else if (orientation == 180) {
+            rects[i] = {width - r.right, height - r.bottom, width - r.left, height - r.top};
+            if (code >= 1 && code <= 4) turned = 5 - code;
+        } else if (orientation == 270) {
+            rects[i] = {r.top, width - r.right, r.bottom, width - r.left};
+            if (code <= 4) turned = kCodeAt270[code];
+        }
+        if (codes) codes[i] = turned;
+    }
+}
+
+void dispRotateBoxList(FaceRect* rects, int32_t count, int32_t height, int32_t width, int32_t orientation) {
+    dispRotateFaceList(rects, nullptr, count, height, width, orientation);
+}
+
+void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, int32_t width, int32_t height,
+                         int32_t angle) {
+    dispRotateFaceList(rects, codes, count, height, width, 360 - angle);
+}
+
+void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const DisparityRequest& request, BoxList* facesOut,
+                     BoxList* extraOut, int32_t orientation, float scale) {
+    RefocusEngine& e = *engine;
+    e.faceCount = import(request.faces, request.faceValues, request.faceCount, 16, scale, e.faceRects, e.faceValues);
+    e.extraCount =
+        import(request.extraBoxes, request.extraValues, request.extraCount, 10, scale, e.extraRects, e.extraValues);
+    dispRotateBoxList(e.extraRects, e.extraCount, e.workHeight, e.workWidth, orientation);
+    dispRotateFaceList(e.faceRects, e.faceValues, e.faceCount, e.workHeight, e.workWidth, orientation);
+    *extraOut = {e.extraRects, e.extraValues, e.extraCount};
+    *facesOut = {e.faceRects, e.faceValues, e.faceCount};
+
+    // Unlike faces, these are cut at the picture's edge.
+    FaceRect inside[5];
+    const int32_t count = request.detectorBoxes ? std::clamp(request.detectorCount, 0, 5) : 0;
+    for (int32_t i = 0; i < count; ++i) {
+        const FaceRect& b = request.detectorBoxes[i];
+        inside[i] = {std::max(b.left, 0), std::max(b.top, 0), std::min(b.right, main.width),
+                     std::min(b.bottom, main.height)};
+    }
+    e.detectorCount = import(inside, request.detectorValues, count, 5, scale, e.detectorRects, e.detectorValues);
+}
+
+void dispRotateDetectorBoxes(RefocusEngine* engine, BoxList* detectorOut, int32_t orientation) {
+    RefocusEngine& e = *engine;
+    dispRotateBoxList(e.detectorRects, e.detectorCount, e.workHeight, e.workWidth, orientation);
+    *detectorOut = {e.detectorRects, e.detectorValues, e.detectorCount};
+}

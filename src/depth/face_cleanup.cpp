@@ -1,0 +1,275 @@
+// Repairs the depth map around a subject whose face is known: the face tells how far the subject is, the mask tells
+// what belongs to it.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "depth/cleanup.h"
+#include "depth/histogram.h"
+#include "platform/image_ops.h"
+#include "platform/numeric.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr int32_t kBands = 8;
+
+// Depths of a capture, in steps of its disparity map.
+struct Depths {
+    int32_t lowest, highest;  // without the outer hundredths
+    int32_t face;             // the nearest face; 0 when no face has a depth
+    int32_t nearLimit;        // up to here things are near enough to be part of the subject
+    float levels;             // pixels of disparity between lowest and highest
+};
+
+int32_t faceDepth(const cv::Mat& disparity, const FaceRect& face) {
+    DisparityHistogram histogram;
+    const int32_t left = std::max(face.left, 0), right = std::min(face.right, disparity.cols);
+    for (int32_t y = std::max(face.top, 0); y < std::min(face.bottom, disparity.rows); ++y)
+        for (int32_t x = left; x < right; ++x) histogram.add(disparity.at<uint8_t>(y, x));
+    return histogram.mode();
+}
+
+// False when the faces lie at different depths.
+bool nearestFace(const cv::Mat& disparity, const BoxList& faces, int32_t range, int32_t* nearest) {
+    std::vector<int32_t> depths;
+    for (int32_t i = 0; i < faces.count; ++i) depths.push_back(faceDepth(disparity, faces.boxes[i]));
+    *nearest = *std::min_element(depths.begin(), depths.end());
+    const int32_t onePixel = static_cast<int32_t>(255.0 / range + 0.5);
+    return *std::max_element(depths.begin(), depths.end()) <= *nearest + onePixel;
+}
+
+int32_t nearLimit(const CleanupImages& images, float levels, int32_t face, int32_t range) {
+    const float sixth = (levels + 2) / 6;
+    const float margin = (sixth > 1 ? sixth * 255 : 255) / static_cast<float>(range);
+    const float aroundFace = std::ceil(margin) + static_cast<float>(face);
+    DisparityHistogram subject;
+    for (int32_t y = 0; y < images.mask.rows; ++y) {
+        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
+        for (int32_t x = 0; x < images.mask.cols; ++x)
+            if (mask[x] >= 220) subject.add(d[x]);
+    }
+    return std::max(subject.high(50), static_cast<int32_t>(aroundFace));
+}
+
+uint32_t min3(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
+    return imgMinFilterBandsC(pool, kBands, in.data, in.cols, in.rows, static_cast<int32_t>(in.step[0]), out->data,
+                              out->cols, out->rows, static_cast<int32_t>(out->step[0]));
+}
+uint32_t max3(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
+    return imgMaxFilterBandsC(pool, kBands, in.data, in.cols, in.rows, static_cast<int32_t>(in.step[0]), out->data,
+                              out->cols, out->rows, static_cast<int32_t>(out->step[0]));
+}
+
+// Sorts near pixels outside the mask by whether they touch the face's surroundings and whether they are more than
+// slivers (FaceClass).
+uint32_t classifyNear(const CleanupImages& images, const FaceRect& face, int32_t limit, cv::Mat* classes) {
+    const cv::Size size = images.mask.size();
+    cv::Mat outside(size, CV_8UC1), solid(size, CV_8UC1), connected(size, CV_8UC1), work(size, CV_8UC1);
+    for (int32_t y = 0; y < size.height; ++y) {
+        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
+        uint8_t *a = outside.ptr<uint8_t>(y), *c = connected.ptr<uint8_t>(y);
+        for (int32_t x = 0; x < size.width; ++x) {
+            const bool near = d[x] > 0 && d[x] <= limit;
+            a[x] = near && mask[x] < 128 ? 255 : 0;
+            c[x] = near || mask[x] > 31 ? 255 : 0;
+        }
+    }
+    ParallelEngine* pool = images.pool;
+    uint32_t status = max3(pool, outside, &work);
+    if (!status) status = min3(pool, work, &solid);
+    if (!status) status = imgMinFilterBandsD(pool, kBands, &solid, &work);
+    if (!status) status = min3(pool, work, &solid);
+    if (!status) status = imgMaxFilterBandsD(pool, kBands, &solid, &work);
+    if (!status) status = max3(pool, work, &solid);
+    if (status) return status;
+    imgFloodFill(connected.data, size.width, size.height, static_cast<int32_t>(connected.step[0]),
+                 face.left + (face.right - face.left) / 2, face.top + (face.bottom - face.top) / 2, 128, nullptr, 8);
+
+    *classes = cv::Mat::zeros(size, CV_8UC1);
+    for (int32_t y = 0; y < size.height; ++y) {
+        const uint8_t *a = outside.ptr<uint8_t>(y), *b = solid.ptr<uint8_t>(y), *c = connected.ptr<uint8_t>(y);
+        uint8_t* out = classes->ptr<uint8_t>(y);
+        for (int32_t x = 0; x < size.width; ++x) {
+            if (!a[x]) continue;
+            if (c[x] == 128)
+                out[x] = b[x] ? kClassDoubtfulSolid : kClassDoubtful;
+            else
+                out[x] = b[x] ? kClassSolid : kClassThin;
+        }
+    }
+    return QVX_OK;
+}
+
+// Near pixels that the mask doesn't know, in places with little texture, are probably background.
+void doubtNearPixels(const CleanupImages& images, const cv::Mat& classes) {
+    cv::Mat changed = images.confidence;
+    for (int32_t y = 0; y < classes.rows; ++y) {
+        const uint8_t *kind = classes.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
+        const uint8_t* mask = images.mask.ptr<uint8_t>(y);
+        uint32_t* confidence = changed.ptr<uint32_t>(y);
+        for (int32_t x = 0; x < classes.cols; ++x) {
+            if (support[x] <= 15 && kind[x] == kClassDoubtful)
+                confidence[x] = (confidence[x] * mask[x]) >> 7;
+            else if (support[x] <= 11 && kind[x] == kClassDoubtfulSolid)
+                confidence[x] = (confidence[x] * std::max(support[x] - 4, 0)) >> 3;
+        }
+    }
+}
+
+// Gaps of the mask inside the subject: 255 where a closing would fill it.
+uint32_t findMaskHoles(const CleanupImages& images, cv::Mat* holes) {
+    cv::Mat closed = images.mask;
+    for (const auto filter : {imgMaxFilterBandsA, imgMaxFilterBandsA, imgMaxFilterBandsA, imgMinFilterBandsA,
+                              imgMinFilterBandsA, imgMinFilterBandsA}) {
+        cv::Mat next(closed.size(), CV_8UC1);
+        if (const uint32_t status = filter(images.pool, kBands, &closed, &next)) return status;
+        closed = next;
+    }
+    holes->create(images.mask.size(), CV_8UC1);
+    for (int32_t y = 0; y < holes->rows; ++y) {
+        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *c = closed.ptr<uint8_t>(y);
+        for (int32_t x = 0; x < holes->cols; ++x)
+            holes->ptr<uint8_t>(y)[x] = mask[x] < 96 && c[x] - mask[x] > 63 ? 255 : 0;
+    }
+    return QVX_OK;
+}
+
+// One row or column of the images.
+struct Line {
+    const uint8_t *hole, *mask;
+    uint8_t* disparity;
+    uint32_t* confidence;
+    size_t holeStep, maskStep, disparityStep, confidenceStep;  // elements from one pixel to the next
+    int32_t length;
+
+    bool isHole(int32_t i) const { return hole[i * holeStep] != 0; }
+    uint8_t maskAt(int32_t i) const { return mask[i * maskStep]; }
+    uint8_t& disparityAt(int32_t i) const { return disparity[i * disparityStep]; }
+    uint32_t& confidenceAt(int32_t i) const { return confidence[i * confidenceStep]; }
+    bool isBackground(int32_t i) const { return maskAt(i) == 0 && disparityAt(i) != 0; }
+};
+
+// Gives each run of holes the farther of the backgrounds before and after it. Without any background on the line it
+// gets `fill`, unless the run itself shows something farther than the near limit.
+void fillHolesOnLine(const Line& line, int32_t limit, uint8_t fill) {
+    auto weight = [&](int32_t i) { return static_cast<uint32_t>((1572864.0f - 16384.0f * line.maskAt(i)) / 96.0f); };
+    int32_t before = 0, after = 0;  // a disparity, 0 none yet; the position of the next background
+    for (int32_t p = 0; p < line.length;) {
+        if (!line.isHole(p)) {
+            if (line.isBackground(p)) before = line.disparityAt(p);
+            ++p;
+            continue;
+        }
+        int32_t end = p + 1, most = 0;
+        for (; end < line.length && line.isHole(end); ++end) most = std::max<int32_t>(most, line.disparityAt(end));
+        after = std::max(after, end);
+        while (after < line.length && (line.isHole(after) || !line.isBackground(after))) ++after;
+        const int32_t next = after < line.length ? line.disparityAt(after) : 0;
+
+        const bool lost = !before && !next && limit >= most;
+        const uint8_t value = lost ? fill : static_cast<uint8_t>(std::max({before, next, most}));
+        for (; p < end; ++p) {
+            line.disparityAt(p) = value;
+            line.confidenceAt(p) = lost ? 512 : weight(p);
+            if (line.isBackground(p)) before = value;
+        }
+    }
+}
+
+// Along the rows for a face that is upright or upside down, else down the columns: across the body either way.
+void fillMaskHoles(const CleanupImages& images, const cv::Mat& holes, uint32_t faceCode, const Depths& depths) {
+    if (faceCode < 1 || faceCode > 4) return;
+    const float fill = static_cast<float>(depths.highest - depths.nearLimit) / 3 + depths.nearLimit + 0.5f;
+    const uint8_t fillByte = clampToByte(static_cast<int32_t>(fill));
+    cv::Mat disparity = images.disparity, confidence = images.confidence;
+    const bool rows = faceCode == 1 || faceCode == 4;
+    for (int32_t i = 0; i < (rows ? holes.rows : holes.cols); ++i) {
+        const int32_t y = rows ? i : 0, x = rows ? 0 : i;
+        fillHolesOnLine({holes.ptr<uint8_t>(y) + x, images.mask.ptr<uint8_t>(y) + x, disparity.ptr<uint8_t>(y) + x,
+                         confidence.ptr<uint32_t>(y) + x, rows ? 1 : holes.step[0], rows ? 1 : images.mask.step[0],
+                         rows ? 1 : disparity.step[0], rows ? 1 : confidence.step1(), rows ? holes.cols : holes.rows},
+                        depths.nearLimit, fillByte);
+    }
+}
+
+// Pulls the inside of the mask to the depth of the face.
+uint32_t pushSubject(const CleanupImages& images, const Depths& depths, int32_t range) {
+    cv::Mat inside(images.mask.size(), CV_8UC1), disparity = images.disparity, confidence = images.confidence;
+    if (const uint32_t status = min3(images.pool, images.mask, &inside)) return status;
+    const bool shallow = static_cast<double>(depths.levels) <= 3.2;
+    const float onePixel = 255.0f / static_cast<float>(range);
+    const int32_t nearer = static_cast<int32_t>(static_cast<double>(-onePixel) * 1.5);
+    const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
+    for (int32_t y = 0; y < inside.rows; ++y) {
+        const uint8_t *m = inside.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
+        uint8_t* d = disparity.ptr<uint8_t>(y);
+        uint32_t* c = confidence.ptr<uint32_t>(y);
+        for (int32_t x = 0; x < inside.cols; ++x) {
+            const uint32_t trust = 64u * m[x];
+            if (shallow) {
+                // Hardly any depth in the picture: also set the subject off from what is around it.
+                if (m[x] < 65) continue;
+                const int32_t offset = (std::clamp(m[x] - 32, 0, 128) * nearer) >> 7;
+                const int32_t pushed = (d[x] ? std::min<int32_t>(d[x], depths.face) : depths.face) + offset;
+                if (d[x] && pushed >= d[x]) continue;
+                d[x] = static_cast<uint8_t>(std::max(pushed, 1));
+                c[x] = trust;
+            } else {
+                if (m[x] < 225 || (d[x] != 0 && d[x] <= depths.face)) continue;
+                if (d[x] > limit && support[x] > 15) continue;
+                c[x] = d[x] == 0 ? 1 : d[x] > limit ? trust : std::max(c[x], trust);
+                d[x] = static_cast<uint8_t>(depths.face);
+            }
+        }
+    }
+    return QVX_OK;
+}
+
+}  // namespace
+
+void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_t margin, FaceRect* outer, int32_t rows,
+                    int32_t cols, float f1, float f2, float f3, float f4) {
+    const float width = static_cast<float>(face.right - face.left), height = static_cast<float>(face.bottom - face.top);
+    // Left, right, top and bottom as the face is turned.
+    const float sides[4][4] = {{f1, f2, f3, f4}, {f3, f4, f2, f1}, {f4, f3, f1, f2}, {f2, f1, f4, f3}};
+    const float* f = sides[code >= 1 && code <= 4 ? code - 1 : 0];
+    const int32_t left = static_cast<int32_t>(face.left - width * f[0]);
+    const int32_t right = static_cast<int32_t>(face.right + width * f[1]);
+    const int32_t top = static_cast<int32_t>(face.top - height * f[2]);
+    const int32_t bottom = static_cast<int32_t>(face.bottom + height * f[3]);
+    *inner = {std::max(left, 0), std::max(top, 0), std::min(right, cols - 1), std::min(bottom, rows - 1)};
+    *outer = {std::max(left - margin, 0), std::max(top - margin, 0), std::min(right + margin, cols - 1),
+              std::min(bottom + margin, rows - 1)};
+}
+
+uint32_t dispPostFaces(const CleanupImages& images, const BoxList& faces, const BoxList& detectorBoxes,
+                       int32_t disparityRange) {
+    if (faces.count < 1 || detectorBoxes.count > faces.count) return QVX_OK;
+    return guarded([&]() -> uint32_t {
+        uint32_t lo = 255, hi = 0;
+        imgHistPercentile(&images.disparity, &lo, &hi, 10);
+        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0};
+        if (!nearestFace(images.disparity, faces, disparityRange, &depths.face)) return QVX_OK;
+        depths.levels =
+            static_cast<float>(depths.highest + 1 - depths.lowest) * static_cast<float>(disparityRange) / 255;
+        depths.nearLimit = nearLimit(images, depths.levels, depths.face, disparityRange);
+
+        const FaceRect& face = faces.boxes[0];
+        const uint32_t code = faces.values[0];
+        cv::Mat classes, holes;
+        uint32_t status = classifyNear(images, face, depths.nearLimit, &classes);
+        if (status) return status;
+        doubtNearPixels(images, classes);
+
+        FaceRect inner, outer;
+        dispFaceRegion(face, code, &inner, 31, &outer, images.mask.rows, images.mask.cols, 0.6f, 0.6f, 0.6f, 0.6f);
+        status = dispPostFaceHelper(images, classes, outer);
+        if (!status) status = findMaskHoles(images, &holes);
+        if (status) return status;
+        fillMaskHoles(images, holes, code, depths);
+        // A face without any depth (flat, or against the light) says nothing about the subject's.
+        if (!depths.face) return QVX_OK;
+        return pushSubject(images, depths, disparityRange);
+    });
+}

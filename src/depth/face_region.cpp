@@ -1,0 +1,102 @@
+// Fills gaps and outliers around a face from their surroundings, when the region is clean enough to do so.
+#include <algorithm>
+
+#include "depth/cleanup.h"
+#include "depth/skin.h"
+#include "platform/image_ops.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr int32_t kBands = 8;
+
+// True when the region holds too much that looks near but belongs to nobody.
+bool isCluttered(const cv::Mat& classes, const cv::Rect& region) {
+    const cv::Mat inside = classes(region);
+    const int32_t doubtful =
+        cv::countNonZero(inside == kClassDoubtful) + cv::countNonZero(inside == kClassDoubtfulSolid);
+    if (static_cast<float>(doubtful) / static_cast<float>(region.area()) >= 0.1f) return true;
+
+    cv::Mat areas = classes.clone();
+    int32_t large = 0, medium = 0;
+    for (int32_t y = region.y; y < region.br().y; ++y)
+        for (int32_t x = region.x; x < region.br().x; ++x) {
+            if (areas.at<uint8_t>(y, x) != kClassSolid) continue;
+            FloodFillRegion area;
+            imgFloodFill(areas.data, areas.cols, areas.rows, static_cast<int32_t>(areas.step[0]), x, y, kClassSolid - 1,
+                         &area, 8);
+            large += area.area > 800;
+            medium += area.area > 150 && area.area <= 800;
+        }
+    return large > 0 || medium > 3;
+}
+
+// Spreads the largest (or smallest) values over 24 pixels, in place.
+uint32_t dispSpreadExtremes(ParallelEngine* pool, bool largest, cv::Mat* image) {
+    cv::Mat half(image->rows / 2, image->cols / 2, CV_8UC1), next(half.size(), CV_8UC1);
+    if (half.empty()) return QVX_OK;
+    imgDownscaleNV21Bands(pool, kBands, image->data, image->cols, image->rows, static_cast<int32_t>(image->step[0]),
+                          half.data, half.cols, half.rows, static_cast<int32_t>(half.step[0]));
+    for (int i = 0; i < 4; ++i) {
+        const uint32_t status = (largest ? imgMaxFilterBandsA : imgMinFilterBandsA)(pool, kBands, &half, &next);
+        if (status) return status;
+        std::swap(half, next);
+    }
+    imgByteFilterBands(pool, kBands, half.data, half.cols, half.rows, static_cast<int32_t>(half.step[0]), image->data,
+                       image->cols, image->rows, static_cast<int32_t>(image->step[0]));
+    return QVX_OK;
+}
+
+// far and near: the spread values around each pixel of the region. hi and lo: the region's range of disparities.
+void dispFillFaceBox(const CleanupImages& images, const cv::Rect& region, const cv::Mat& far, const cv::Mat& near,
+                     int32_t hi, int32_t lo) {
+    const int32_t range = hi - lo, quarter = range >> 2;
+    const int32_t lowLimit = lo + quarter, highLimit = hi - quarter;
+    cv::Mat disparities = images.disparity, confidences = images.confidence;
+    for (int32_t y = 0; y < region.height; ++y)
+        for (int32_t x = 0; x < region.width; ++x) {
+            const int32_t row = region.y + y, col = region.x + x;
+            const int32_t mask = images.mask.at<uint8_t>(row, col), candidate = images.candidate.at<uint8_t>(row, col);
+            const int32_t farAround = std::max(std::min<int32_t>(far.at<uint8_t>(y, x), hi), lo);
+            const int32_t nearAround = std::min(std::max<int32_t>(near.at<uint8_t>(y, x), lo), hi);
+            uint8_t& disparity = disparities.at<uint8_t>(row, col);
+            uint32_t& confidence = reinterpret_cast<uint32_t&>(confidences.at<int32_t>(row, col));
+            auto set = [&](int32_t value, uint32_t trust) {
+                disparity = static_cast<uint8_t>(value);
+                confidence = trust;
+            };
+            if (disparity == 0 && mask < 128) {
+                if (candidate > highLimit && candidate != 0)
+                    set(candidate, 4096);
+                else if (farAround > highLimit)
+                    set(farAround, 1024);
+            } else if (disparity == 0 && mask >= 225) {
+                if (candidate < lowLimit && candidate != 0)
+                    set(candidate, 4096);
+                else if (nearAround < lowLimit)
+                    set(nearAround, 1024);
+            } else if (disparity != 0 && farAround - disparity > (range >> 1) && mask < 192 &&
+                       images.support.at<uint8_t>(row, col) <= 11) {
+                set(farAround, skinLikelihoodAt(images.chroma, col, row) >= 128 ? 2048 : 4096);
+            }
+        }
+}
+
+}  // namespace
+
+uint32_t dispPostFaceHelper(const CleanupImages& images, const cv::Mat& classes, const FaceRect& outer) {
+    if (outer.right <= outer.left || outer.bottom <= outer.top) return QVX_OK;
+    return guarded([&]() -> uint32_t {
+        const cv::Rect region(outer.left, outer.top, outer.right - outer.left, outer.bottom - outer.top);
+        cv::Mat far = images.disparity(region).clone(), near = far.clone();
+        near.setTo(255, near == 0);
+        uint32_t lo = 255, hi = 0;
+        imgHistPercentile(&far, &lo, &hi, 20);
+        if (isCluttered(classes, region)) return QVX_OK;
+        uint32_t status = dispSpreadExtremes(images.pool, true, &far);
+        if (!status) status = dispSpreadExtremes(images.pool, false, &near);
+        if (status) return status;
+        dispFillFaceBox(images, region, far, near, static_cast<int32_t>(hi), static_cast<int32_t>(lo));
+        return QVX_OK;
+    });
+}

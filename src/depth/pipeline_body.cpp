@@ -1,0 +1,163 @@
+// Self-calibration, alignment, matching, and the way back from the aligned views.
+#include "depth/pipeline_body.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <vector>
+
+#include "calib/rectification.h"
+#include "calib/self_calibration.h"
+#include "platform/status.h"
+#include "stereo/stereo.h"
+
+namespace {
+
+int32_t pitchOf(const cv::Mat& m) { return static_cast<int32_t>(m.step[0]); }
+
+// Of the main camera, in pixels of the working view.
+float focalLength(const PipelineBodyArgs& args, int32_t longSide) {
+    const CaliRecord& record = args.engine->caliRecordCopy;
+    const float picture = static_cast<float>(args.pictureLongSide);
+    const float focal = args.engine->calibrated ? (record.fxA + record.fyA) * 0.5f
+                                                : picture / (2 * std::tan(args.viewAngle * 3.1415927f / 180.0f * 0.5f));
+    return focal * static_cast<float>(longSide) / picture;
+}
+
+// The second view's homography holds for the part that shows the main view; this one holds for all of it.
+void moveOrigin(double H[9], cv::Point offset) {
+    const cv::Matx33d to(1, 0, offset.x, 0, 1, offset.y, 0, 0, 1), from(1, 0, -offset.x, 0, 1, -offset.y, 0, 0, 1);
+    const cv::Matx33d moved = to * cv::Matx33d(H) * from;
+    std::copy_n(moved.val, 9, H);
+}
+
+// A rectified view is black where the camera saw nothing. The outline of that would be the strongest corner of most
+// pictures, next to which the search for corners finds all others too weak: let the picture's edge run on instead.
+cv::Mat withoutBlackFrame(const cv::Mat& view) {
+    cv::Mat out = view.clone();
+    int32_t top = out.rows, bottom = -1;
+    for (int32_t y = 0; y < out.rows; ++y) {
+        uint8_t *row = out.ptr<uint8_t>(y), *end = row + out.cols;
+        uint8_t* first = std::find_if(row, end, [](uint8_t v) { return v != 0; });
+        if (first == end) continue;
+        uint8_t* last = end - 1;
+        while (!*last) --last;
+        std::fill(row, first, *first);
+        std::fill(last, end, *last);
+        top = std::min(top, y);
+        bottom = y;
+    }
+    for (int32_t y = 0; y < top && top < out.rows; ++y) out.row(top).copyTo(out.row(y));
+    for (int32_t y = bottom + 1; y < out.rows && bottom >= 0; ++y) out.row(bottom).copyTo(out.row(y));
+    return out;
+}
+
+// The matcher searches at most 128 disparities, some of them as a margin around the range it is given. Of a wider
+// range it would lose the near end, and near things would come back as background; false matches alone can make it so
+// wide. Give up the far end instead: what is lost there is filled with the farthest depth around it anyway. Only when
+// most matches are farther still, the near end was the false one.
+void limitRange(SelfCalibArgs* found) {
+    constexpr int32_t kWidest = 105;
+    if (int64_t(found->maxDisparity) - found->minDisparity <= kWidest) return;
+    std::vector<float> shifts;
+    for (int32_t i = 0; i < found->matchCount; ++i) shifts.push_back(found->matchesOut[i].x1 - found->matchesOut[i].x2);
+    std::sort(shifts.begin(), shifts.end());
+    const auto top = std::upper_bound(shifts.begin(), shifts.end(), static_cast<float>(found->maxDisparity));
+    for (auto end = top; end != shifts.begin(); --end) {
+        const int32_t nearest = static_cast<int32_t>(std::ceil(end[-1]));
+        const auto first = std::lower_bound(shifts.begin(), end, static_cast<float>(nearest - kWidest));
+        if (2 * (end - first) < top - shifts.begin()) continue;
+        found->minDisparity = static_cast<int32_t>(std::floor(*first));
+        found->maxDisparity = nearest;
+        return;
+    }
+}
+
+}  // namespace
+
+uint32_t dispPipelineBody(PipelineBodyArgs& args) {
+    RefocusEngine& e = *args.engine;
+    const cv::Mat &luma = args.luma, &chroma = args.chroma, &second = args.secondView;
+    if (!e.poolWide || !e.poolPairB || !luma.isContinuous() || !second.isContinuous()) return QVX_BAD_ARGUMENT;
+    ParallelEngine* pool = e.poolWide.get();
+    const int32_t rows = luma.rows, cols = luma.cols, longSide = std::max(rows, cols);
+    const cv::Rect window(args.offset, luma.size());
+
+    return guarded([&]() -> uint32_t {
+        const bool ownSize = second.size() != luma.size();
+        const cv::Mat first = args.anyAngle ? withoutBlackFrame(luma) : luma;
+        const cv::Mat seen = args.anyAngle ? withoutBlackFrame(second) : ownSize ? second(window).clone() : second;
+        SelfCalibArgs found;
+        found.pool = args.solverRuns ? e.poolPairB.get() : pool;
+        found.img1 = first.data, found.img2 = seen.data;
+        found.width = cols, found.height = rows, found.pitch = pitchOf(luma);
+        found.focal = focalLength(args, longSide);
+        found.useTwoFocal = e.calibrated;
+        uint32_t status = caliSelfCalibrate(found);
+        if (status != QVX_OK) return status;
+        if (std::abs(int64_t(found.minDisparity)) > longSide || std::abs(int64_t(found.maxDisparity)) > longSide)
+            return QVX_NOT_READY;
+        limitRange(&found);
+        if (ownSize) moveOrigin(found.H2, args.offset);
+
+        // Where a homography doesn't reach, the views stay as they are.
+        StereoStageArgs stage;
+        stage.main = luma.clone(), stage.mainChroma = chroma.clone(), stage.second = second.clone();
+        cv::Mat valid;
+        AlignViewsArgs align;
+        align.pool = pool;
+        align.width = cols, align.height = rows;
+        align.aY = luma.data, align.aYOut = stage.main.data, align.aOutPitch = pitchOf(stage.main);
+        align.aVU = chroma.data, align.aVUOut = stage.mainChroma.data, align.aVUOutPitch = pitchOf(stage.mainChroma);
+        align.b = second.data, align.bOut = stage.second.data, align.bOutPitch = pitchOf(stage.second);
+        align.width2 = second.cols, align.height2 = second.rows;
+        align.M1 = found.H1, align.M2 = found.H2;
+        align.firstViewNV21 = true;
+        align.ownSecondSize = ownSize;
+        std::vector<ValidSpan> spans;
+        if (args.anyAngle) {
+            valid = cv::Mat::zeros(luma.size(), CV_8UC1);
+            align.c = args.valid.data, align.cOut = valid.data;
+            status = caliAlignSecondViewB(align);
+            spans.resize(rows);
+            caliRowValidSpan(pool, 8, valid.data, cols, rows, pitchOf(valid), spans.data());
+        } else {
+            status = caliAlignSecondViewA(align);
+        }
+        if (status != QVX_OK) return status;
+
+        StereoLevelParams level;
+        status = stereoInitLevelParams(&level, e.stereoLevels == 4 ? 3 : e.stereoLevels);
+        if (status != QVX_OK) return status;
+        level.costMode = e.stereoFlag;
+        stage.pool = pool;
+        stage.p = &level;
+        stage.roi = window;
+        stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
+        stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
+        stage.rowSpans = spans.data();
+        stage.dispMap.create(luma.size(), CV_8UC1);
+        stage.rawDispMap.create(luma.size(), CV_8UC1);
+        stage.confMap.create(luma.size(), CV_32SC1);
+        stage.textureMap.create(luma.size(), CV_8UC1);
+        status = (args.anyAngle ? stereoStageB : stereoStageA)(stage);
+        if (status != QVX_OK) return status;
+        args.disparityOffset = stage.shiftOut;
+        args.disparityRange = stage.numDisparitiesOut;
+
+        auto back = [&](const cv::Mat& from, cv::Mat* to) {
+            to->create(from.size(), from.type());
+            if (from.elemSize() == 1)
+                return caliWarpByInverseA(pool, from.data, pitchOf(from), to->data, pitchOf(*to), rows, cols, found.H1,
+                                          WARP_NEAREST);
+            return caliWarpByInverseB(pool, from.ptr<uint32_t>(), static_cast<int32_t>(from.step1()),
+                                      to->ptr<uint32_t>(), static_cast<int32_t>(to->step1()), rows, cols, found.H1,
+                                      WARP_NEAREST);
+        };
+        status = back(stage.dispMap, &args.disparity);
+        if (!status) status = back(stage.confMap, &args.confidence);
+        if (!status && args.wantCandidates) status = back(stage.rawDispMap, &args.candidate);
+        if (!status && args.wantCandidates) status = back(stage.textureMap, &args.support);
+        return status;
+    });
+}

@@ -1,0 +1,97 @@
+// Scaling by whichever way fits the sizes, and quarter turns.
+#include "depth/views.h"
+
+#include <algorithm>
+
+#include "platform/image_ops.h"
+
+namespace {
+
+constexpr int32_t kBands = 8;
+
+// For interleaved bytes too: channels are those of `in`.
+uint32_t resizeBilinear(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
+    ResizeTables tables;
+    const uint32_t status = imgBuildResizeTables(in.cols, in.rows, in.channels(), out->cols, out->rows, &tables);
+    return status == QVX_OK ? imgResizeBilinearBands(pool, kBands, &in, out, &tables) : status;
+}
+
+uint32_t resizeLuma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
+    if (in.size() == out->size()) {
+        in.copyTo(*out);
+        return QVX_OK;
+    }
+    if (in.cols == 4 * out->cols && in.rows == 4 * out->rows) {
+        imgDownscaleQuarterBands(pool, kBands, &in, out);
+        return QVX_OK;
+    }
+    return resizeBilinear(pool, in, out);
+}
+
+uint32_t resizeChroma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
+    if (in.rows == 4 * out->rows && in.cols == 4 * out->cols) {
+        imgDownscaleQuarterAltBands(pool, kBands, &in, out);
+        return QVX_OK;
+    }
+    if (in.rows == 2 * out->rows && in.cols == 2 * out->cols) {
+        imgDownscaleHalfBands(pool, kBands, &in, out);
+        return QVX_OK;
+    }
+    return resizeBilinear(pool, in, out);
+}
+
+}  // namespace
+
+cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height) {
+    const int32_t limit = sizeClass == 1 ? 1008 : sizeClass == 2 ? 800 : sizeClass == 3 ? 640 : 1080;
+    int32_t divisor = 1;
+    while (std::max(width, height) / divisor > limit) ++divisor;
+    return {width / divisor & ~1, height / divisor & ~1};
+}
+
+uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H) {
+    luma->create(H, W, CV_8UC1);
+    return resizeLuma(pool, cv::Mat(image.height, image.width, CV_8UC1, image.plane[0], image.pitch[0]), luma);
+}
+
+uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* colour, cv::Mat* luma, cv::Mat* chroma,
+                          int32_t W, int32_t H) {
+    if (!isSemiPlanar420(main.format)) return QVX_UNSUPPORTED;
+    uint32_t status = dispPrepareLuma(pool, main, luma, W, H);
+    if (status != QVX_OK) return status;
+    chroma->create(H / 2, W / 2, CV_8UC2);
+    status =
+        resizeChroma(pool, cv::Mat(main.height / 2, main.width / 2, CV_8UC2, main.plane[1], main.pitch[1]), chroma);
+    if (status != QVX_OK) return status;
+    if (main.format == PIXFMT_NV12) imgSwapChromaBands(pool, kBands, chroma);
+    if (!colour) return QVX_OK;
+
+    colour->create(H, W, CV_8UC3);
+    ImageDesc from = {}, to = {};
+    imgDescNV21FromPlanes(&from, luma->data, static_cast<int32_t>(luma->step[0]), chroma->data,
+                          static_cast<int32_t>(chroma->step[0]), H, W);
+    imgDescBGR24FromMat(&to, colour);
+    return imgCvtNV21ToBGR24Bands(pool, kBands, &from, &to);
+}
+
+uint32_t dispRotateView(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out, int32_t angle) {
+    if (angle == 0) {
+        *out = in;
+        return QVX_OK;
+    }
+    if (angle != 90 && angle != 180 && angle != 270) return QVX_UNSUPPORTED;
+    const bool quarter = angle != 180;
+    cv::Mat turned(quarter ? in.cols : in.rows, quarter ? in.rows : in.cols, in.type());
+    const auto rotate = in.elemSize() == 1   ? imgRotatePlaneBands
+                        : in.elemSize() == 2 ? imgRotatePairsBands
+                                             : imgRotateBands;
+    const uint32_t status = rotate(pool, kBands, angle, in.data, static_cast<int32_t>(in.step[0]), in.cols, in.rows,
+                                   turned.data, static_cast<int32_t>(turned.step[0]), turned.cols, turned.rows);
+    *out = turned;
+    return status;
+}
+
+uint32_t dispRotateResultBack(ParallelEngine* pool, cv::Mat* disparity, int32_t angle) {
+    if (angle == 0) return QVX_OK;
+    return dispRotateView(pool, *disparity, disparity, 360 - angle);
+}

@@ -1,0 +1,24 @@
+// Brings the captured pictures to the working size and turns them upright, and results back.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include "platform/image_desc.h"
+#include "platform/task_pool.h"
+
+// The working size for a picture when the camera's settings give none: an even-sized fraction 1 / n of it whose long
+// side is at most 1080, or 1008, 800 or 640 for size class 1, 2 or 3.
+cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height);
+
+// The main picture at W x H: luma, chroma at half size (always V before U) and, unless null, colour (BGR). All
+// outputs are created. 3 when the picture is neither NV12 nor NV21.
+uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* colour, cv::Mat* luma, cv::Mat* chroma,
+                          int32_t W, int32_t H);
+// The luma of a picture at W x H.
+uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H);
+
+// Turns an image with one, two or three bytes a pixel clockwise by 90, 180 or 270 degrees; at 0 out becomes another
+// header of the same pixels. 3 for another angle.
+uint32_t dispRotateView(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out, int32_t angle);
+// Undoes the turn, in place.
+uint32_t dispRotateResultBack(ParallelEngine* pool, cv::Mat* disparity, int32_t angle);

@@ -1,0 +1,117 @@
+// The render calls, and the matte of the last render.
+#include <climits>
+
+#include "engine/disparity_blob.h"
+#include "interface/disparity_container.h"
+#include "interface/still_context.h"
+#include "platform/image_desc.h"
+#include "platform/status.h"
+#include "render/render.h"
+
+namespace {
+
+uint32_t wordAt(const void* p) {
+    uint32_t word;
+    MMemCpy(&word, p, sizeof word);
+    return word;
+}
+
+void beginRender(StillContext& context, const ImageDesc& source) {
+    context.sourceWidth = source.width;
+    context.sourceHeight = source.height;
+    bkimEngineEndCall(context.engine.get());
+    bkimEngineSetBlurLevel(context.engine.get(), context.blurLevel, context.intensity);
+}
+
+// A blob of size 0 stands for data that can't be used: the renderer refuses it with a copy of the source. An
+// engine that has a map of its own doesn't look at the blob.
+uint32_t render(StillContext& context, const uint8_t* blob, uint32_t size, const ImageDesc* source,
+                const RenderParam* param, ImageDesc* result) {
+    return bokehRender(context.engine.get(), blob, size <= INT_MAX ? static_cast<int32_t>(size) : 0, source, param,
+                       result);
+}
+
+bool readsCallersData(const StillContext& context) { return context.engine->mode == QVX_RENDER_ONLY; }
+
+// Everything about a depth image that can be checked without reading it.
+bool plausible(const DepthImage& depth) {
+    const ImageDesc& image = depth.image;
+    return image.format == PIXFMT_GRAY && image.plane[0] && image.width >= 1 && image.height >= 1 &&
+           image.pitch[0] >= 1 && depth.extra && depth.extraSize >= 8 &&
+           int64_t(image.height) * image.pitch[0] + depth.extraSize + 8 <= INT_MAX;
+}
+
+uint32_t bkimEngineGetAlphaMatte(RefocusEngine* engine, ImageDesc* out) {
+    return engine->renderer ? bokehAlphaMatte(engine->renderer.get(), out) : uint32_t(QVX_BAD_ARGUMENT);
+}
+
+}  // namespace
+
+uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uint32_t size, const ImageDesc* source,
+                          const RenderParam* param, ImageDesc* result) {
+    if (!handle || !data || !source || !param) return QVX_BAD_ARGUMENT;
+    if (!handle->ready()) return QVX_NOT_READY;
+    return guarded([&] {
+        beginRender(*handle, *source);
+        if (!readsCallersData(*handle) || !bkimIsContainer(data, size))
+            return render(*handle, data, size, source, param, result);
+        uint32_t raw = bkimContainerRawSize(data, size);
+        Buffer<uint8_t> blob(raw);
+        if (bkimUnpackDisparity(data, size, blob.data(), raw) != QVX_OK) raw = 0;
+        return render(*handle, blob.data(), raw, source, param, result);
+    });
+}
+
+uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const ImageDesc* source,
+                           const RenderParam* param, ImageDesc* result) {
+    if (!handle || !depth || !source || !param || !plausible(*depth)) return QVX_BAD_ARGUMENT;
+    if (!handle->ready()) return QVX_NOT_READY;
+    return guarded([&]() -> uint32_t {
+        beginRender(*handle, *source);
+        // The portrait light, which takes the mask of such a capture, is still to come.
+        if (handle->maskReady) return QVX_FAILED;
+        if (wordAt(depth->extra) != kDepthExtraTag) return QVX_BAD_ARGUMENT;
+        if (!readsCallersData(*handle)) return render(*handle, nullptr, 0, source, param, result);
+
+        DisparityBlobView map;
+        map.width = depth->image.width;
+        map.height = depth->image.height;
+        map.pitch = depth->image.pitch[0];
+        map.rows = depth->image.plane[0];
+        map.faceCount = wordAt(depth->extra + 1);
+        map.faces = reinterpret_cast<const uint8_t*>(depth->extra + 2);
+        const bool fits = uint64_t(map.faceCount) * sizeof(DisparityFace) + 8 == uint64_t(depth->extraSize);
+        Buffer<uint8_t> blob(fits ? disparityBlobSize(map) : 0);
+        if (fits) writeDisparityBlob(map, blob.data());
+        return render(*handle, blob.data(), static_cast<uint32_t>(blob.size()), source, param, result);
+    });
+}
+
+uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte) {
+    if (!handle || !matte) return QVX_BAD_ARGUMENT;
+    const int32_t width = handle->sourceWidth, height = handle->sourceHeight;
+    const bool fill = matte->width == width && matte->height == height && matte->format == PIXFMT_GRAY &&
+                      matte->pitch[0] == width && matte->plane[0];
+    ImageDesc& own = handle->maskImage;
+    RefocusEngine* engine = handle->engine.get();
+    return guarded([&]() -> uint32_t {
+        if (handle->maskReady) {
+            if (fill && (own.width != width || own.height != height)) return QVX_BAD_ARGUMENT;
+            if (fill) return imgCopyByFormat(matte, &own);
+            *matte = own;
+            return QVX_OK;
+        }
+        if (fill) return bkimEngineGetAlphaMatte(engine, matte);
+        if (!engine->renderer) return QVX_BAD_ARGUMENT;
+        // The same memory as long as the size stays: apps come back with the image they were given.
+        if (own.width != width || own.height != height) {
+            Buffer<uint8_t> pixels(size_t(width) * size_t(height));
+            handle->maskPixels = std::move(pixels);
+            own = {};
+            imgDescGrayFromPlane(&own, handle->maskPixels.data(), width, height, width);
+        }
+        const uint32_t status = bkimEngineGetAlphaMatte(engine, &own);
+        if (status == QVX_OK) *matte = own;
+        return status;
+    });
+}

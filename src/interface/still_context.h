@@ -1,0 +1,45 @@
+// What stands behind a camera app's handle.
+#pragma once
+
+#include <memory>
+
+#include "engine/refocus_engine.h"
+#include "platform/memory.h"
+#include "quorvex_velantra.h"
+
+// First word of a depth image's extra block.
+constexpr uint32_t kDepthExtraTag = 0xFFF00001;
+
+struct StillContext {
+    std::unique_ptr<RefocusEngine> engine;  // always there
+
+    // Set by the app.
+    CaliRecord caliRecord = {};
+    uint64_t calibValid = 0;  // the last calibration data was good
+    bool calibGiven = false;  // the engine has had a calibration
+    CameraImageInfo cameraInfo = {};
+    float viewAngle = 60.0f;  // degrees; the last one that a capture gave
+    bool effectModeSet = false;
+    uint32_t effectMode = QVX_EFFECT_REFOCUS;
+
+    // Fixed settings, handed to the engine.
+    int32_t rectCode = 38;
+    int32_t blurLevel = 2, intensity = 24;
+    float strength = 1.5f;
+
+    // The last capture.
+    bool rectifyDone = false;          // the camera sizes reached the engine; once per handle
+    SubjectBoxes detectorResult = {};  // of the subject detector, which is still to come
+    bool maskReady = false;            // maskImage is the capture's portrait mask, and there is no new map
+
+    // Memory that the app has been shown, and what is needed to hand out more of it.
+    uint32_t rawDisparitySize = 0;  // of the map whose size the app asked for
+    Buffer<uint8_t> blobBuffer;     // the last depth image's pixels
+    Buffer<uint32_t> extraBlock;    // and its faces
+    Buffer<uint8_t> maskPixels;
+    ImageDesc maskImage = {};  // describes maskPixels
+    int32_t sourceWidth = 0, sourceHeight = 0;  // of the last picture to render
+
+    // Captures and renders need both.
+    bool ready() const { return calibValid && effectModeSet; }
+};

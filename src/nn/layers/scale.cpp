@@ -1,0 +1,62 @@
+// Scale: multiplies every channel by a factor of its own and may add a bias; a vector has them for each
+// value.
+#include <cmath>
+
+#include "nn/layer.h"
+#include "nn/layers/values.h"
+#include "nn/parallel.h"
+
+namespace {
+
+struct ScaleLayer final : McnnLayerUnit {
+    int32_t iBiasTerm;
+    McnnVector pstScaleData;
+    McnnVector pstBiasData;
+
+    void read(DescriptionReader& words) override {
+        iBiasTerm = words.integer();
+        readInOutInPlace(words);
+    }
+
+    void readWeights(WeightReader& weights) override {
+        const int32_t length = input().iImgDims == 1 ? input().iImgWth : input().iImgChnl;
+        pstScaleData =
+            weights.vector(length, [=](int n) { mcnnLog("iScaleParam: %d, iInpImgChnl: %d \n", n, length); });
+        if (iBiasTerm != 1) return;
+        pstBiasData = weights.vector(length, [=](int n) { mcnnLog("iOutImgChnl: %d, iBiasParam: %d \n", length, n); });
+    }
+
+    void checkOutput() override {
+        checkSameSize("Scale Feature-Map Size Err!\n");
+        checkInPlace("Scale Do Not Support Feature-Map OutPlace Err!\n");
+    }
+
+    uint32_t forward(int threads) override;
+};
+
+void scaleValues(float* values, int32_t count, float scale, const float* bias) {
+    if (bias)
+        multiplyAdd(values, values, count, scale, *bias);
+    else
+        mapValues(values, values, count, [=](float x) { return scale * x; });
+}
+
+uint32_t mcScaleLayer(const ScaleLayer& record, int threads) {
+    const McnnTensorSlot& map = record.input();  // the output takes its place
+    const float *scale = record.pstScaleData.pfVectData, *bias = record.pstBiasData.pfVectData;
+    if (map.iImgDims == 1) {
+        for (int32_t i = 0; i < map.iImgWth; ++i)
+            scaleValues(map.pfImgData + i, 1, scale[i], bias ? bias + i : nullptr);
+        return MCNN_OK;
+    }
+    forChannels(threads, map, 1, [&](int32_t c, int) {
+        scaleValues(map.plane(c), map.planeSize(), scale[c], bias ? bias + c : nullptr);
+    });
+    return MCNN_OK;
+}
+
+uint32_t ScaleLayer::forward(int threads) { return mcScaleLayer(*this, threads); }
+
+}  // namespace
+
+std::unique_ptr<McnnLayerUnit> newScale() { return std::make_unique<ScaleLayer>(); }

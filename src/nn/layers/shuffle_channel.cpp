@@ -1,0 +1,35 @@
+// Shuffle channel: deals the channels out over their groups. Channel j of group i becomes i of group j.
+#include <algorithm>
+
+#include "nn/layer.h"
+
+namespace {
+
+struct ShuffleChannelLayer final : McnnLayerUnit {
+    int32_t iGroupNum;
+
+    void read(DescriptionReader& words) override {
+        iGroupNum = words.integer();
+        readInOut(words);
+    }
+    void checkOutput() override { checkSameSize("ShuffleChannel Feature-Map Size Err!\n"); }
+    uint32_t forward(int threads) override;
+};
+
+uint32_t mcShuffleChannelLayer(const McnnTensorSlot& input, int32_t iGroupNum, const McnnTensorSlot& output) {
+    if (iGroupNum < 1 || input.iImgChnl % iGroupNum != 0) {
+        mcnnLog("group number error  \n");
+        return 100;
+    }
+    const int32_t members = input.iImgChnl / iGroupNum;
+    for (int32_t i = 0; i < iGroupNum; ++i)
+        for (int32_t j = 0; j < members; ++j)
+            std::copy_n(input.plane(i * members + j), input.planeSize(), output.plane(j * iGroupNum + i));
+    return MCNN_OK;
+}
+
+uint32_t ShuffleChannelLayer::forward(int) { return mcShuffleChannelLayer(input(), iGroupNum, output()); }
+
+}  // namespace
+
+std::unique_ptr<McnnLayerUnit> newShuffleChannel() { return std::make_unique<ShuffleChannelLayer>(); }

@@ -1,0 +1,125 @@
+// Neural networks on the CPU: build one from its two blobs, run it on images, destroy it.
+//
+//     SuperNetInf network = {};                 describe the blobs and the inputs
+//     PST_MCNNNETCL nets = mcCreateNets(1, &network);
+//     McnnRunRecord run = {};                   name the images to read and to fill
+//     uint32_t status = mcForwardNets(nets, 1, &run);
+//     mcDestroyNets(1, nets);
+//
+// A network is built once and run any number of times, by one thread at a time; different networks are
+// independent. A run that fails leaves the network usable.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// ---- Images of a run ---------------------------------------------------------
+
+enum McnnDataType : uint32_t { MCNN_UINT8 = 1, MCNN_FLOAT = 116 };
+
+// What an input image holds and, in the high half, the planes that the network gets.
+enum McnnPixelFormat : uint32_t {
+    PIXEL_RGB = 1,  // packed bytes; the planes keep the order of the bytes
+    PIXEL_BGR = 2,
+    PIXEL_GRAY = 4,
+    PIXEL_RGBA = 8,
+    PIXEL_R_G_B = 16,  // plane after plane, bytes or floats
+    PIXEL_TO_RGB = 0x10000,
+    PIXEL_TO_BGR = 0x20000,
+    PIXEL_TO_GRAY = 0x40000
+};
+
+constexpr int kNetImages = 6;  // inputs, or outputs, that a record has room for
+
+template <int NameSize>
+struct McnnNamedImage {
+    uint32_t reserved;
+    uint32_t enDataType;
+    char szImgName[NameSize];  // as the network's description names it
+    int32_t iImgChnl;
+    int32_t iImgHgt;
+    int32_t iImgWth;
+    int32_t iImgPitch;  // of an output: floats from row to row
+    int32_t iImgSize;   // of an output: floats from plane to plane
+    void* pvImgData;    // inputs lie without gaps between rows or planes, whatever the two fields say
+};
+using McnnNetImage = McnnNamedImage<20>;
+using McnnClNetImage = McnnNamedImage<32>;
+
+struct McnnRunRecord {
+    uint32_t reserved;
+    int32_t iInpImgNum;
+    int32_t iOutImgNum;
+    uint32_t reserved2;
+    McnnNetImage inputs[kNetImages];
+    McnnNetImage outputs[kNetImages];
+    int32_t iThreadNum;  // 0 means 4
+};
+
+struct McnnClRunRecord {
+    uint32_t reserved;
+    int32_t iInpImgNum;
+    int32_t iOutImgNum;
+    uint32_t reserved2;
+    McnnClNetImage inputs[kNetImages];
+    McnnClNetImage outputs[kNetImages];
+};
+
+// ---- Describing a network ------------------------------------------------------
+
+template <int NameSize>
+struct SuperNetInput {
+    uint32_t reserved;
+    char szImgName[NameSize];
+    uint32_t iIsSubMean;  // 1: subtract pfMean
+    uint32_t iIsNorm;     // 1: then multiply by pfNorm
+    uint32_t reserved2;
+    uint32_t enMeanNormShape;  // 0: one value a channel, the only form that runs
+    uint32_t enPixelFormat;
+    const float* pfMean;
+    const float* pfNorm;
+};
+using SuperNetInpImgInf = SuperNetInput<20>;
+
+template <int NameSize>
+struct SuperNetDescriptor {
+    uint32_t iSize;
+    int32_t iInpImgNum;
+    int32_t iProtoLen;     // words of the layer description
+    uint32_t iWeightSize;  // bytes of the weight blob; 0: a built-in blob that is known to fit
+    const float* pfProto;
+    const float* pfWeight;
+    SuperNetInput<NameSize> astInpImg[kNetImages];
+};
+using SuperNetInf = SuperNetDescriptor<20>;
+using SuperNetCLInf = SuperNetDescriptor<32>;
+
+// ---- Networks ------------------------------------------------------------------
+
+struct McnnNet;
+using PST_MCNNNET = McnnNet*;
+using PST_MCNNNETCL = PST_MCNNNET*;  // as many networks as were asked for
+
+// Statuses of building and running. Layers add their own, all non-zero.
+enum McnnStatus : uint32_t {
+    MCNN_OK = 0,
+    MCNN_NO_MEMORY = 0x1002,
+    MCNN_BAD_DESCRIPTION = 0x1004,
+    MCNN_NO_INPUT_LAYER = 0x1005,
+    MCNN_NO_INPUT_IMAGE = 0x1007,
+    MCNN_BAD_OUTPUT = 0x1009,
+    MCNN_BAD_WEIGHTS = 0x100A,
+    MCNN_BAD_ARGUMENT = 0xFFFFFFFF
+};
+
+// Builds n networks, or none: null. The blobs and everything the descriptors point to may go afterwards.
+PST_MCNNNETCL mcCreateNets(int32_t n, const SuperNetInf* descriptors);
+void mcDestroyNets(int32_t n, PST_MCNNNETCL handles);
+
+// Runs network i with record i, and returns the statuses or-ed together: 0 when every run succeeded.
+uint32_t mcForwardNets(PST_MCNNNETCL handles, int32_t n, McnnRunRecord* records);
+
+// The same for one network, with the status of what went wrong.
+uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWords, int32_t inputCount,
+                     const SuperNetInpImgInf* inputs, PST_MCNNNET* out, uint32_t weightBytes);
+void mcDestroyNet(PST_MCNNNET* net);

@@ -1,0 +1,120 @@
+// The exact median of a square window.
+#include <hwy/highway.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/border_rows.h"
+#include "platform/image_ops.h"
+
+namespace {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+// Small windows: the median of every lane bit by bit, from the top. A bit stays out when more than half of the
+// window lies below the value that has it. Two output rows at a time, since they look at nearly the same pixels.
+template <int K>
+void medianRows(const BorderRows& src, int first, int end, uint8_t* dst, ptrdiff_t dstPitch) {
+    constexpr int kRadius = K / 2, kRows = K + 1, kStrip = 512;
+    const hn::ScalableTag<int8_t> d;
+    const int lanes = int(hn::Lanes(d));
+    const auto half = hn::Set(d, K * K / 2), lowest = hn::Set(d, -128);
+
+    // The pixels around the two rows, borders repeated. Signed, because that is what every processor compares.
+    int8_t rows[kRows][kStrip + 2 * kRadius + 64];
+    auto load = [&](int y, int x0, int count) {
+        const uint8_t* in = src.row(y);
+        int8_t* out = rows[(y + K) % kRows] + kRadius;
+        const int left = -std::min(x0, kRadius), right = std::min(src.width - x0, count + kRadius);
+        for (int x = left; x < right; ++x) out[x] = int8_t(in[x0 + x] ^ 128);
+        for (int x = -kRadius; x < left; ++x) out[x] = out[left];
+        for (int x = right; x < count + kRadius; ++x) out[x] = out[right - 1];
+    };
+    for (int x0 = 0; x0 < src.width; x0 += kStrip) {
+        const int count = std::min(kStrip, src.width - x0);
+        for (int y = first - kRadius; y < first + kRadius; ++y) load(y, x0, count);
+        for (int y = first; y < end; y += 2) {
+            load(y + kRadius, x0, count);
+            load(y + kRadius + 1, x0, count);
+            const int8_t* window[kRows];
+            for (int i = 0; i < kRows; ++i) window[i] = rows[(y - kRadius + i + K) % kRows];
+            for (int x = 0; x < count; x += lanes) {
+                auto upper = lowest, lower = lowest;
+                for (int bit = 128; bit > 0; bit /= 2) {
+                    const auto upperTry = hn::Xor(upper, hn::Set(d, int8_t(bit)));
+                    const auto lowerTry = hn::Xor(lower, hn::Set(d, int8_t(bit)));
+                    auto upperBelow = hn::Zero(d), lowerBelow = hn::Zero(d);
+                    for (int i = 0; i < kRows; ++i)
+                        for (int j = 0; j < K; ++j) {
+                            const auto v = hn::LoadU(d, window[i] + x + j);
+                            if (i < K) upperBelow = hn::Sub(upperBelow, hn::VecFromMask(d, hn::Gt(upperTry, v)));
+                            if (i > 0) lowerBelow = hn::Sub(lowerBelow, hn::VecFromMask(d, hn::Gt(lowerTry, v)));
+                        }
+                    upper = hn::IfThenElse(hn::Gt(upperBelow, half), upper, upperTry);
+                    lower = hn::IfThenElse(hn::Gt(lowerBelow, half), lower, lowerTry);
+                }
+                auto store = [&](int row, auto median) {
+                    int8_t out[64];
+                    hn::StoreU(hn::Xor(median, lowest), d, out);
+                    std::memcpy(dst + row * dstPitch + x0 + x, out, size_t(std::min(lanes, count - x)));
+                };
+                store(y, upper);
+                if (y + 1 < end) store(y + 1, lower);
+            }
+        }
+    }
+}
+
+// Any window: a histogram that slides along the row. The coarse counters say which sixteen fine ones to look through.
+void medianRow(const BorderRows& src, int y, int radius, uint8_t* out) {
+    uint32_t fine[256] = {}, coarse[16] = {};
+    auto column = [&](int x, uint32_t count) {
+        for (int dy = -radius; dy <= radius; ++dy) {
+            const uint8_t v = src.row(y + dy)[std::clamp(x, 0, src.width - 1)];
+            fine[v] += count;
+            coarse[v >> 4] += count;
+        }
+    };
+    const uint32_t side = 2 * radius + 1, half = side * side / 2;
+    for (int x = -radius; x < radius; ++x) column(x, 1);
+    for (int x = 0; x < src.width; ++x) {
+        column(x + radius, 1);
+        uint32_t below = 0;
+        int v = 0;
+        for (; below + coarse[v >> 4] <= half; v += 16) below += coarse[v >> 4];
+        for (; below + fine[v] <= half; ++v) below += fine[v];
+        out[x] = uint8_t(v);
+        column(x - radius, uint32_t(-1));
+    }
+}
+
+}  // namespace
+
+uint32_t imgMedianFilter(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
+                         int32_t dstPitch, int32_t width, int32_t height, int32_t k) {
+    const int radius = k / 2;
+    if (k < 1 || k % 2 == 0 || radius > width || radius > height) return QVX_BAD_ARGUMENT;
+    if (n < 2) pool = nullptr;
+    const BorderRows source = {src, srcPitch, width, height};
+    runBands(pool, freeBands(pool, height, 4 * k), height, 1, [&](int, int first, int end) {
+        switch (k) {
+            case 3: return medianRows<3>(source, first, end, dst, dstPitch);
+            case 5: return medianRows<5>(source, first, end, dst, dstPitch);
+            case 7: return medianRows<7>(source, first, end, dst, dstPitch);
+        }
+        for (int y = first; y < end; ++y) {
+            uint8_t* out = dst + int64_t(y) * dstPitch;
+            if (k == 1)
+                std::memcpy(out, source.row(y), size_t(width));
+            else
+                medianRow(source, y, radius, out);
+        }
+    });
+    return QVX_OK;
+}
+
+uint32_t imgWindowFilterBands(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
+                              int32_t dstPitch, int32_t width, int32_t height) {
+    if (width < 1 || height < 1) return QVX_BAD_ARGUMENT;
+    return imgMedianFilter(pool, n, src, srcPitch, dst, dstPitch, width, height, 3);
+}

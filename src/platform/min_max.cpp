@@ -1,0 +1,107 @@
+// Largest and smallest values of windows of several shapes.
+#include <algorithm>
+
+#include "platform/border_rows.h"
+#include "platform/image_ops.h"
+
+namespace {
+
+struct Max {
+    static constexpr uint8_t kNeutral = 0;
+    static uint8_t of(uint8_t a, uint8_t b) { return a > b ? a : b; }
+};
+struct Min {
+    static constexpr uint8_t kNeutral = 255;
+    static uint8_t of(uint8_t a, uint8_t b) { return a < b ? a : b; }
+};
+
+// A window by its rows: those at the distances Dy reach so many columns to either side of the middle.
+template <int Reach, int... Dy>
+struct Rows {};
+template <class... Groups>
+struct Window {};
+
+using Square7 = Window<Rows<3, -3, -2, -1, 0, 1, 2, 3>>;
+using Square5 = Window<Rows<2, -2, -1, 0, 1, 2>>;
+using Square3 = Window<Rows<1, -1, 0, 1>>;
+using Disc = Window<Rows<4, -1, 0, 1>, Rows<3, -3, -2, 2, 3>, Rows<0, -4, 4>>;
+
+constexpr int kStrip = 2048;  // columns at a time, so that the working row stays in the first-level cache
+constexpr int kMargin = 8;    // more than any reach
+
+// Adds a group's part to columns [x0, x0 + count) of an output row: its rows together first, then sideways. Repeating
+// a border row changes nothing, since every window that would reach beyond it holds it anyway.
+template <class Op, int Reach, int... Dy>
+void addRows(Rows<Reach, Dy...>, const BorderRows& src, int y, int x0, int count, uint8_t* __restrict out) {
+    constexpr int kRows = sizeof...(Dy);
+    const uint8_t* rows[kRows] = {src.row(y + Dy) + x0...};
+    uint8_t buffer[kStrip + 2 * kMargin];
+    uint8_t* line = buffer + kMargin;
+    const int first = -std::min(x0, Reach), end = std::min(src.width - x0, count + Reach);
+    for (int x = first; x < end; ++x) {
+        uint8_t v = rows[0][x];
+        for (int i = 1; i < kRows; ++i) v = Op::of(v, rows[i][x]);
+        line[x] = v;
+    }
+    std::fill(line - Reach, line + first, Op::kNeutral);
+    std::fill(line + end, line + count + Reach, Op::kNeutral);
+    for (int x = 0; x < count; ++x) {
+        uint8_t v = out[x];
+        for (int d = -Reach; d <= Reach; ++d) v = Op::of(v, line[x + d]);
+        out[x] = v;
+    }
+}
+
+template <class Op, class... Groups>
+void filterRow(Window<Groups...>, const BorderRows& src, int y, uint8_t* out) {
+    for (int x0 = 0; x0 < src.width; x0 += kStrip) {
+        const int count = std::min(kStrip, src.width - x0);
+        std::fill_n(out + x0, count, Op::kNeutral);
+        (addRows<Op>(Groups(), src, y, x0, count, out + x0), ...);
+    }
+}
+
+template <class Op, class Shape>
+uint32_t filter(ParallelEngine* pool, int threads, const uint8_t* src, int width, int height, ptrdiff_t srcPitch,
+                uint8_t* dst, ptrdiff_t dstPitch) {
+    if (threads < 2) pool = nullptr;
+    const BorderRows source = {src, srcPitch, width, height};
+    runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) filterRow<Op>(Shape(), source, y, dst + y * dstPitch);
+    });
+    return QVX_OK;
+}
+
+template <class Op, class Shape>
+uint32_t filter(ParallelEngine* pool, int threads, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Op, Shape>(pool, threads, src->data, dst->cols, dst->rows, src->step[0], dst->data, dst->step[0]);
+}
+
+}  // namespace
+
+uint32_t imgMaxFilterBandsA(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Max, Square7>(pool, n, src, dst);
+}
+uint32_t imgMinFilterBandsA(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Min, Square7>(pool, n, src, dst);
+}
+uint32_t imgMaxFilterBandsB(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Max, Disc>(pool, n, src, dst);
+}
+uint32_t imgMinFilterBandsB(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Min, Disc>(pool, n, src, dst);
+}
+uint32_t imgMaxFilterBandsC(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t width, int32_t height,
+                            int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch) {
+    return filter<Max, Square3>(pool, n, src, width, height, srcPitch, dst, dstPitch);
+}
+uint32_t imgMinFilterBandsC(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t width, int32_t height,
+                            int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch) {
+    return filter<Min, Square3>(pool, n, src, width, height, srcPitch, dst, dstPitch);
+}
+uint32_t imgMaxFilterBandsD(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Max, Square5>(pool, n, src, dst);
+}
+uint32_t imgMinFilterBandsD(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    return filter<Min, Square5>(pool, n, src, dst);
+}

@@ -1,0 +1,177 @@
+// Makes the blur map: a curve over the distance from the focus, smoothed where the depth map is coarse.
+#include "render/blur_map.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/image_ops.h"
+#include "platform/numeric.h"
+#include "render/map_kernels.h"
+#include "render/renderer.h"
+#include "render/window_median.h"
+
+namespace {
+
+// Blur by distance in depth from the focus. What lies in front of it (smaller depth codes) is squeezed into the
+// range that the far side has, so that a near thing doesn't dissolve.
+struct BlurCurve {
+    uint8_t blur[257] = {};
+    int frontRatio = 32;  // in 32nds
+    int start = 0, startIndex = 0, top = 0;
+
+    BlurCurve(int front, int far, float gamma) {
+        front = std::max(front, 0);
+        far = std::max(far, 0);
+        if (front > far) {
+            const int squeezed = (front * 11) >> 5;
+            frontRatio = squeezed > far ? 11 : (far << 5) / front;
+            front = std::max(squeezed, far);
+        }
+        const int n = std::min(std::max(front, far), 255);
+        for (int i = 0; i <= n; ++i)
+            blur[i] = uint8_t(std::pow(float(i) / float(n + 1), gamma) * float(n + 1) + 0.5f);
+        std::fill(blur + n + 1, blur + 256, blur[n]);
+        top = std::max(blur[front], blur[far]);
+        startIndex = int(double(top) * 1.5 / 10.0);
+        start = blur[startIndex];
+    }
+
+    // The first distance with more than twice the blur's start; 257 when there is none.
+    int firstStrong() const {
+        return int(std::find_if(blur, blur + 257, [&](uint8_t v) { return v > 2 * startIndex; }) - blur);
+    }
+};
+
+// The per-pixel pass, one entry for each depth code.
+struct LevelTables {
+    uint8_t radius[256];      // the blur value, at least 1
+    uint8_t complement[256];  // 127 - blur by depth alone
+    uint8_t ramp[256];        // falls steeply behind the focus; tells where lights may shine
+};
+
+LevelTables bokehBlurMapLevels(const BlurCurve& curve, int focus, const RenderSettings& settings) {
+    const int slope = 65536 / std::max(232 - std::max(focus, 120), 1) * 212;
+    const int frontLimit = settings.frontCap * curve.top / 10;
+    LevelTables t;
+    for (int depth = 0; depth < 256; ++depth) {
+        const int distance = std::abs(depth - focus), m = std::min(distance, 127);
+        const bool front = depth < focus;
+        const int blur = curve.blur[front ? (m * curve.frontRatio) >> 5 : m];
+        const int radius = front ? std::min((blur * settings.frontGain) >> 4, frontLimit) : blur;
+        t.radius[depth] = uint8_t(std::max(radius, 1));
+        t.complement[depth] = uint8_t(std::clamp(127 - blur, 1, 126));
+        t.ramp[depth] =
+            depth < focus - 10 ? 127 : uint8_t(std::max<int64_t>(0, 127 - ((int64_t(slope) * distance) >> 16)));
+    }
+    return t;
+}
+
+struct DepthSizeMaps {
+    WorkImage blur, ramp, complement;
+};
+
+// What the smoothing of the blur map goes by.
+struct Smoothing {
+    int reach, softness;  // radii of the regions' growth and of their borders
+    int strong;           // blur values above are strong
+    int nearer;           // depth codes below are well in front of the focus
+
+    Smoothing(const BokehRenderer* r, int focus, const BlurCurve& curve) {
+        const int levels = r->lumaLevelCount;
+        const bool quarter = r->settings.quarterSize;
+        reach = quarter ? levels >> 1 : levels > 13 ? 9 : (levels >> 1) + 3;
+        softness = quarter ? reach / 3 : reach < 5 ? reach - 2 : 3;
+        float step = float(curve.top - curve.start) / float(levels);
+        if (r->settings.layoutMode == 1) step *= 0.5f;
+        strong = std::min(saturateToInt<int>(step * float(levels) * 0.25f + float(curve.start)),
+                          saturateToInt<int>((quarter ? 2 : 3) * step + float(curve.start)));
+        const int first = std::max(curve.firstStrong(), 1);
+        nearer = quarter ? focus - std::min(first - 1, 3 * curve.startIndex) : focus + 1 - first;
+    }
+};
+
+// Smooths the blur map (radius) and its complement where they jump between strong blurs, and leaves the borders
+// of the sharp region alone. Takes the complement, and gives it back smoothed, with the blur map in `blur`.
+void bokehSmoothBlurMap(const cv::Mat& depth, const cv::Mat& radius, const Smoothing& s, MHandle memory,
+                        cv::Mat& complement, cv::Mat& blur) {
+    WorkImage mask(memory, depth.rows, depth.cols, CV_8U), widened(memory, depth.rows, depth.cols, CV_8U);
+    max3x3(nullptr, complement, widened);
+
+    // Strongly blurred things in front of the focus, grown, with soft borders.
+    bokehThresholdBelow(nullptr, depth, mask, s.nearer);
+    bokehThresholdAbove(nullptr, radius, complement, s.strong);
+    bokehMaskAnd(nullptr, mask, complement, mask);
+    boxMean(nullptr, mask, blur, s.reach);
+    bokehBinarize(nullptr, blur);
+    boxMean(nullptr, blur, mask, s.softness);
+    // All strongly blurred regions, shrunk, with soft borders.
+    boxMean(nullptr, complement, blur, s.reach);
+    bokehThresholdAbove(nullptr, blur, complement, 254);
+    boxMean(nullptr, complement, blur, s.softness);
+    bokehMaskMax(nullptr, mask, blur);
+
+    boxMean(nullptr, widened, complement, s.reach);
+    bokehMaskBlend(nullptr, widened, complement, complement, mask);
+    boxMean(nullptr, radius, blur, s.reach);
+    bokehMaskBlend(nullptr, radius, blur, blur, mask);
+}
+
+DepthSizeMaps depthSizeMaps(BokehRenderer* r, int focus, const BlurCurve& curve) {
+    const cv::Mat& depth = r->depthMap;
+    const MHandle memory = *r->memory;
+    auto image = [&](int rows) { return WorkImage(memory, rows, depth.cols, CV_8U); };
+    DepthSizeMaps maps = {image(depth.rows), image(depth.rows), image(depth.rows)};
+
+    const LevelTables tables = bokehBlurMapLevels(curve, focus, r->settings);
+    const Smoothing smoothing(r, focus, curve);
+    const int rampRadius =
+        int(std::min<int64_t>(int64_t(r->lumaLevelCount) * depth.cols / r->levelMap.cols, depth.cols));
+    const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + 1);
+    forOverlappingBands(r->pool, depth.rows, margin, [&](const cv::Range& wide, const cv::Range& own) {
+        WorkImage radius = image(wide.size()), ramp = image(wide.size()), complement = image(wide.size()),
+                  blur = image(wide.size());
+        const cv::Mat band = depth.rowRange(wide);
+        for (int y = 0; y < band.rows; ++y) {
+            const uint8_t* d = band.ptr(y);
+            for (int x = 0; x < band.cols; ++x) {
+                radius.ptr(y)[x] = tables.radius[d[x]];
+                complement.ptr(y)[x] = tables.complement[d[x]];
+                ramp.ptr(y)[x] = tables.ramp[d[x]];
+            }
+        }
+        boxMean(nullptr, ramp, blur, rampRadius);
+        keepOwnRows(blur, wide, own, maps.ramp);
+        bokehSmoothBlurMap(band, radius, smoothing, memory, complement, blur);
+        keepOwnRows(complement, wide, own, maps.complement);
+        keepOwnRows(blur, wide, own, maps.blur);
+    });
+    return maps;
+}
+
+}  // namespace
+
+BlurCompanions bokehBuildBlurMap(BokehRenderer* r, int focus) {
+    uint32_t low, high;
+    imgHistPercentileRange(&r->depthMap, &low, &high, 20);
+    const BlurCurve curve(focus - int(low), int(high) - focus, r->gamma);
+    r->blurStart = curve.start;
+    r->blurTop = curve.top;
+
+    const DepthSizeMaps maps = depthSizeMaps(r, focus, curve);
+    WorkImage levels = r->workingMap();
+    fitMap(r->pool, maps.blur, levels);
+    if (maps.blur.size() == levels.size()) {
+        bokehBlurMapMedian<3>(r->pool, levels, r->levelMap, r->edgeMap);
+    } else if (r->settings.layoutMode != 1 && 2 * levels.cols == r->src.width) {
+        const float step = float(curve.top - curve.start) / float(r->lumaLevelCount);
+        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, step, &levels);
+        bokehBlurMapMedian<4>(r->pool, levels, r->levelMap, ring);
+    } else {
+        bokehBlurMapMedian<4>(r->pool, levels, r->levelMap, r->edgeMap);
+    }
+
+    BlurCompanions companions = {r->workingMap(), r->workingMap()};
+    fitMap(r->pool, maps.ramp, companions.ramp);
+    fitMap(r->pool, maps.complement, companions.complement);
+    return companions;
+}

@@ -1,0 +1,68 @@
+// The last steps at the size of the photograph.
+#include "render/full_size.h"
+
+#include <algorithm>
+
+#include "platform/numeric.h"
+#include "render/work_image.h"
+
+void bokehUpsampleVU2x(const cv::Mat& src, int first, int end, cv::Mat& dst) {
+    for (int y = first; y < end; ++y) {
+        const uint8_t *p = src.ptr(y), *q = src.ptr(std::min(y + 1, src.rows - 1));
+        uint8_t *even = dst.ptr(2 * (y - first)), *odd = dst.ptr(2 * (y - first) + 1);
+        auto sample = [&](int x, int right) {
+            for (int c = 0; c < 2; ++c) {
+                const int a = p[2 * x + c], b = p[2 * right + c], below = q[2 * x + c], across = q[2 * right + c];
+                even[4 * x + c] = uint8_t(a);
+                even[4 * x + 2 + c] = uint8_t((a + b + 1) >> 1);
+                odd[4 * x + c] = uint8_t((a + below + 1) >> 1);
+                odd[4 * x + 2 + c] = uint8_t((a + b + below + across + 2) >> 2);
+            }
+        };
+        const int last = src.cols - 1;
+        for (int x = 0; x < last; ++x) sample(x, x + 1);
+        sample(last, last);
+        if (dst.cols > 2 * src.cols)
+            for (uint8_t* row : {even, odd}) std::copy_n(row + 2 * dst.cols - 4, 2, row + 2 * dst.cols - 2);
+        if (y == end - 1 && dst.rows > 2 * (end - first)) std::copy_n(odd, 2 * dst.cols, dst.ptr(dst.rows - 1));
+    }
+}
+
+void bokehFocusBandBlend(ParallelEngine* pool, const cv::Mat& photograph, const cv::Mat& blurMap, int start,
+                         const cv::Mat& rendered, cv::Mat& out, float scale) {
+    const int first = std::max(start, 2);
+    const int end = saturateToInt<int>(float(first) + scale);  // the first blur value that stays as rendered
+    const int low = std::min(first / 2, end - 1);              // below it, and below 2: the photograph alone
+    const int whole = end + 1 - low;
+    const uint32_t reciprocal = uint32_t(1048576 / whole);
+
+    // A blur value stands for two bytes of a row.
+    const int bytes = out.cols * out.channels(), pairs = std::min(bytes / 2, blurMap.cols);
+    forRows(pool, out.rows, [&](int y) {
+        const uint8_t *p = photograph.ptr(y), *q = rendered.ptr(y);
+        const uint8_t* blur = blurMap.ptr(std::min(out.channels() == 1 ? y / 2 : y, blurMap.rows - 1));
+        uint8_t* o = out.ptr(y);
+        auto blend = [&](int i, int m) {
+            const int share = m < std::max(low, 2) ? whole : std::max(end - m, 0);
+            o[i] = uint8_t((uint32_t(share * p[i] + (whole - share) * q[i]) * reciprocal + 524288) >> 20);
+        };
+        constexpr int kChunk = 16;  // of which all are mostly sharp, or all blurred
+        for (int i = 0; i < pairs; i += kChunk) {
+            const int stop = std::min(i + kChunk, pairs);
+            uint8_t least = 255, most = 0;
+            for (int j = i; j < stop; ++j) {
+                least = std::min(least, blur[j]);
+                most = std::max(most, blur[j]);
+            }
+            if (least >= end || most < std::max(low, 2)) {
+                MMemCpy(o + 2 * i, (least >= end ? q : p) + 2 * i, size_t(2 * (stop - i)));
+                continue;
+            }
+            for (int j = i; j < stop; ++j) {
+                blend(2 * j, blur[j]);
+                blend(2 * j + 1, blur[j]);
+            }
+        }
+        for (int i = 2 * pairs; i < bytes; ++i) blend(i, blur[blurMap.cols - 1]);
+    });
+}

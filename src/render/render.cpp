@@ -1,0 +1,206 @@
+// The way in: settles which depth map and which chain a render takes, and what the caller gets when it fails.
+#include "render/render.h"
+
+#include <algorithm>
+#include <opencv2/imgproc.hpp>
+
+#include "engine/disparity_blob.h"
+#include "platform/image_desc.h"
+#include "platform/image_ops.h"
+#include "platform/status.h"
+#include "render/chains.h"
+#include "render/highlight.h"
+#include "render/renderer.h"
+#include "render/spots.h"
+
+namespace {
+
+constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
+constexpr int32_t kPortraitDiameter = 17;
+
+// Whether every plane that the format has is there, with rows that hold the width.
+bool hasPlanes(const ImageDesc& image) {
+    const FormatGeometry* geometry = formatGeometry(image.format);
+    for (int i = 0; geometry && i < geometry->planes; ++i) {
+        const PlaneGeometry& plane = geometry->plane[i];
+        if (!image.plane[i] || image.pitch[i] < (image.width >> plane.shiftX) * plane.bytes) return false;
+    }
+    return true;
+}
+
+// Gives a render-only engine the map and the faces of a blob: 0 or 5.
+uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
+    DisparityBlobView map;
+    if (!readDisparityBlob(blob, blob && blobSize > 0 ? size_t(blobSize) : 0, &map)) return QVX_NOT_READY;
+    engine->faceCount = int32_t(std::min<uint32_t>(map.faceCount, 16));
+    for (int32_t i = 0; i < engine->faceCount; ++i) {
+        const DisparityFace face = map.face(uint32_t(i));
+        engine->faceValues[i] = face.value;
+        engine->faceRects[i] = face.rect;
+    }
+    if (map.tagged) {
+        engine->disparityOffset = int32_t(map.disparityOffset);
+        engine->disparityRange = int32_t(map.disparityRange);
+    }
+    engine->disparity.create(map.height, map.width, CV_8U);
+    uint8_t least = 255, most = 0;
+    for (int y = 0; y < map.height; ++y) {
+        uint8_t* row = engine->disparity.ptr(y);
+        MMemCpy(row, map.row(y), size_t(map.width));
+        for (int x = 0; x < map.width; ++x) {
+            least = std::min(least, row[x]);
+            most = std::max(most, row[x]);
+        }
+    }
+    engine->disparityMin = least;
+    engine->disparityMax = most;
+    engine->disparityReady = true;
+    return QVX_OK;
+}
+
+// Median of the up to 5 x 5 values around a point; of an even number, the mean of the middle two.
+int bokehFocusDepth(const cv::Mat& map, int x, int y) {
+    uint8_t values[25];
+    int n = 0;
+    for (int v = std::max(y - 2, 0); v <= std::min(y + 2, map.rows - 1); ++v)
+        for (int u = std::max(x - 2, 0); u <= std::min(x + 2, map.cols - 1); ++u) values[n++] = map.at<uint8_t>(v, u);
+    std::sort(values, values + n);
+    return n % 2 ? values[n / 2] : (values[n / 2 - 1] + values[n / 2] + 1) >> 1;
+}
+
+// The photograph as it is, in dst's format.
+void bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst) {
+    ParallelEngine* pool = engine->poolWide.get();
+    auto rgb = [](const ImageDesc* i) {
+        return cv::Mat(i->height, i->width, CV_8UC3, i->plane[0], size_t(i->pitch[0]));
+    };
+    auto isRgb = [](const ImageDesc* i) { return i->format == PIXFMT_BGR24 || i->format == PIXFMT_RGB24; };
+    if (isRgb(src) && isRgb(dst)) {
+        cv::Mat out = rgb(dst);
+        if (src->format == dst->format)
+            copyImage(pool, rgb(src), out);
+        else
+            cv::cvtColor(rgb(src), out, cv::COLOR_BGR2RGB);
+    } else if (src->format == dst->format) {
+        imgCopyByFormat(dst, src);
+    } else if (src->format == PIXFMT_BGR24 && dst->format == PIXFMT_YUYV) {
+        imgCvtBGR24ToYUYVBands(pool, 8, src, dst);
+    } else {
+        BokehRenderer r;
+        r.pool = pool;
+        if (bokehSetIO(&r, src, dst) != QVX_OK) return;
+        cv::Mat luma = lumaOf(r.dst), chroma = chromaOf(r.dst);
+        copyImage(pool, lumaOf(r.src), luma);
+        copyImage(pool, chromaOf(r.src), chroma);
+        bokehWriteOutput(&r, dst);
+    }
+}
+
+// The alternative chains, which know no other effect than blur.
+bool drawsLights(const RenderSettings& settings) { return settings.renderType == 1 || settings.renderType == 2; }
+
+void bokehOnSettingsChange(BokehRenderer* r) {
+    r->highlightMap = r->workingMap();
+    bokehHighlightMap(r->pool, r->workY, r->blurLevel, r->highlightIntensity, r->highlightMap);
+    if (r->settings.morphSwitch) {
+        bokehMorphChain(r->pool, r->highlightMap, r->workY, 0, r->morphTuning);
+    } else if (drawsLights(r->settings)) {
+        r->spotMap = r->workingMap();
+        bokehMorphType12(r->pool, r->highlightMap, r->spotMap, r->morphTuning.spotSize);
+    }
+}
+
+std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
+    auto r = std::make_unique<BokehRenderer>();
+    r->pool = engine->poolWide.get();
+    r->settings = engine->renderSettings;
+    r->gamma = engine->strength;
+    r->portraitFactor = engine->scale;
+    r->effectMode = engine->effectMode;
+    r->blurLevel = engine->blurLevel;
+    r->highlightIntensity = engine->intensity;
+    const RenderSettings& s = r->settings;
+    bokehSetTuning(r.get(), s.tuningBase, s.tuningScale, s.tuningCount, s.tuningA, s.tuningB, s.tuningC);
+    return r;
+}
+
+void runChain(BokehRenderer* r, int focus, int32_t radius) {
+    if (r->settings.renderType == 1) {
+        bokehRenderType1(r, focus, radius);
+    } else if (r->settings.renderType == 2) {
+        bokehRenderType2(r, focus, radius);
+    } else if (r->effectMode == QVX_EFFECT_PORTRAIT) {
+        bokehBlurMapPortrait(r, focus, kPortraitDiameter);
+        bokehRenderPortrait(r);
+    } else {
+        bokehPrepareApertures(r, radius);
+        bokehBlurMapDefault(r, focus);
+        bokehRenderDefault(r);
+    }
+}
+
+// Leaves *rendered false when there is nothing to blur, or something failed.
+uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, const ImageDesc* src,
+                const RenderParam* param, ImageDesc* dst, bool* rendered) {
+    if (engine->mode == QVX_RENDER_ONLY && engine->disparity.empty()) {
+        const uint32_t status = readMap(engine, blob, blobSize);
+        if (status != QVX_OK) return status;
+    }
+    const cv::Mat& map = engine->disparity;
+    uint32_t lo, hi;
+    imgHistPercentileRange(&map, &lo, &hi, 20);
+    if (hi < lo + kLeastDepthRange) return QVX_OK;  // an empty map too
+
+    // A quarter-size working image needs half the aperture.
+    const int halving = engine->renderSettings.quarterSize ? 1 : 0;
+    const int32_t limit = (engine->renderSettings.intensityLimit + halving) >> halving;
+    const int32_t intensity = std::min((std::max(param->intensity, 0) + halving) >> halving, limit);
+    if (intensity <= 0) return QVX_OK;
+
+    if (drawsLights(engine->renderSettings) && engine->effectMode != QVX_EFFECT_REFOCUS && engine->effectMode != 4)
+        return QVX_UNSUPPORTED;
+
+    auto matte = std::make_shared<BokehRenderer>();  // all that is asked for after the render
+    std::unique_ptr<BokehRenderer> r = makeRenderer(engine);
+    const uint32_t status = bokehSetIO(r.get(), src, dst);
+    if (status != QVX_OK) return status;
+    bokehInit(r.get(), map, lo, hi);
+    bokehDepthStretch(r.get(), map);
+    bokehOnSettingsChange(r.get());
+    engine->appliedEffectMode = int32_t(engine->effectMode);
+    engine->appliedLevel = engine->blurLevel;
+    engine->appliedIntensity = engine->intensity;
+
+    const int64_t fx = std::clamp(param->focusX, 0, src->width - 1),
+                  fy = std::clamp(param->focusY, 0, src->height - 1);
+    const int focus = bokehFocusDepth(r->depthMap, int(fx * map.cols / src->width), int(fy * map.rows / src->height));
+    runChain(r.get(), focus, std::max((35 * intensity + 25) / 50, 3));
+    bokehWriteOutput(r.get(), dst);
+    matte->pool = r->pool;
+    matte->levelMap = std::move(r->levelMap);
+    engine->renderer = std::move(matte);
+    *rendered = true;
+    return QVX_OK;
+}
+
+}  // namespace
+
+uint32_t bokehRender(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, const ImageDesc* src,
+                     const RenderParam* param, ImageDesc* dst) {
+    if (!engine || !src || !param || !dst) return QVX_BAD_ARGUMENT;
+    if (engine->mode == QVX_RENDER_ONLY && !blob && blobSize <= 0) return QVX_BAD_ARGUMENT;
+    if (engine->mode != QVX_RENDER_ONLY && !engine->disparityReady) return QVX_NOT_READY;
+    if (src->width != dst->width || src->height != dst->height || src->width < 2 || src->height < 2 ||
+        !hasPlanes(*src) || !hasPlanes(*dst))
+        return QVX_BAD_ARGUMENT;
+
+    engine->renderer.reset();
+    bool rendered = false;
+    const uint32_t status = guarded([&] { return render(engine, blob, blobSize, src, param, dst, &rendered); });
+    if (rendered) return status;
+    const uint32_t copied = guarded([&] {
+        bokehCopySource(engine, src, dst);
+        return uint32_t(QVX_OK);
+    });
+    return status != QVX_OK ? status : copied;
+}

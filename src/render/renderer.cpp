@@ -1,0 +1,149 @@
+// Sets a renderer up: photographs, working images, depth.
+#include "render/renderer.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include "platform/image_ops.h"
+#include "render/depth_edges.h"
+#include "render/map_kernels.h"
+#include "render/smooth.h"
+
+namespace {
+
+constexpr size_t kScratch = size_t(4) << 20;  // for the disc blur's sums
+
+// Half the photograph's sides; all of it when that would be coarser than the disparity map, or nothing.
+cv::Size workingSize(const BokehRenderer* r, cv::Size disparity) {
+    const cv::Size full(r->src.width, r->src.height);
+    if (r->settings.fullSizeWork || full.width < disparity.width || full.height < disparity.height) return full;
+    const int factor = r->settings.quarterSize ? 4 : 2;
+    if (full.width < 2 * factor || full.height < 2 * factor) return full;
+    return {full.width / factor, full.height / factor};
+}
+
+bool isHalf(const cv::Mat& full, const cv::Mat& half) {
+    return full.cols == 2 * half.cols && full.rows == 2 * half.rows;
+}
+
+// Puts a smoothed luma plane in the place of the photograph's own, which stays as the caller gave it.
+void smoothGuide(BokehRenderer* r) {
+    static constexpr void (*filters[])(ParallelEngine*, const cv::Mat&, cv::Mat&) = {nullptr, bokehSmooth3x3,
+                                                                                     bokehSmooth5x5, bokehSmooth7Tap};
+    const int32_t kind = r->settings.guideSmoothing;
+    if (kind < 1 || kind > 3) return;
+    r->smoothedLuma = WorkImage(nullptr, r->src.height, r->src.width, CV_8U);
+    filters[kind](r->pool, lumaOf(r->src), r->smoothedLuma);
+    r->src.plane[0] = r->smoothedLuma.data;
+    r->src.pitch[0] = int32_t(r->smoothedLuma.step);
+}
+
+void reduceSource(BokehRenderer* r) {
+    const cv::Mat luma = lumaOf(r->src), chroma = chromaOf(r->src);
+    if (isHalf(luma, r->workY)) {
+        imgDownscaleNV21Bands(r->pool, 8, luma.data, luma.cols, luma.rows, int(luma.step), r->workY.data,
+                              r->workY.cols, r->workY.rows, int(r->workY.step));
+        imgDownscaleHalfBands(r->pool, 8, &chroma, &r->workVU);
+    } else if (luma.size() == r->workY.size()) {
+        copyImage(r->pool, luma, r->workY);
+        copyImage(r->pool, chroma, r->workVU);
+    } else {
+        cv::resize(luma, r->workY, r->workY.size(), 0, 0, cv::INTER_AREA);
+        cv::resize(chroma, r->workVU, r->workVU.size(), 0, 0, cv::INTER_AREA);
+    }
+}
+
+// Lines along the depth edges, about 8 working pixels wide, with soft borders.
+void makeEdgeMap(BokehRenderer* r, const cv::Mat& disparity) {
+    WorkImage edges(*r->memory, disparity.rows, disparity.cols, CV_8U);
+    bokehEdgeDetectBands(r->pool, disparity, edges, 10, 30);
+    WorkImage lines(*r->memory, r->edgeMap.rows, r->edgeMap.cols, CV_8U);
+    fitMap(r->pool, edges, lines);
+    forOverlappingBands(r->pool, lines.rows, 2, [&](const cv::Range& wide, const cv::Range& own) {
+        WorkImage grown(*r->memory, wide.size(), lines.cols, CV_8U), soft(*r->memory, wide.size(), lines.cols, CV_8U);
+        boxMean(nullptr, lines.rowRange(wide), grown, 1);
+        bokehBinarize(nullptr, grown);
+        boxMean(nullptr, grown, soft, 1);
+        keepOwnRows(soft, wide, own, r->edgeMap);
+    });
+}
+
+}  // namespace
+
+OwnedImage::OwnedImage(int32_t width, int32_t height) {
+    if (imgDescAlloc(nullptr, width, height, PIXFMT_NV21, &desc) != QVX_OK) throw std::bad_alloc();
+}
+
+cv::Mat lumaOf(const ImageDesc& image) {
+    return cv::Mat(image.height, image.width, CV_8U, image.plane[0], size_t(image.pitch[0]));
+}
+
+cv::Mat chromaOf(const ImageDesc& image) {
+    return cv::Mat(image.height / 2, image.width / 2, CV_8UC2, image.plane[1], size_t(image.pitch[1]));
+}
+
+uint32_t bokehSetIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst) {
+    auto isRgb = [](uint32_t format) { return format == PIXFMT_BGR24 || format == PIXFMT_RGB24; };
+    for (const ImageDesc* image : {src, static_cast<const ImageDesc*>(dst)})
+        if (!isSemiPlanar420(image->format) && !isRgb(image->format)) return QVX_UNSUPPORTED;
+
+    r->src = *src;
+    if (isRgb(src->format)) {
+        r->ownSrc = std::make_unique<OwnedImage>(src->width, src->height);
+        r->src = r->ownSrc->desc;
+        (src->format == PIXFMT_BGR24 ? imgCvtBGR24ToNV21Bands : imgCvtRGB24ToNV21Bands)(r->pool, 8, src, &r->src);
+    }
+    r->dst = *dst;
+    if (isRgb(dst->format)) {
+        r->ownDst = std::make_unique<OwnedImage>(dst->width, dst->height);
+        r->dst = r->ownDst->desc;
+    }
+    return QVX_OK;
+}
+
+void bokehWriteOutput(BokehRenderer* r, ImageDesc* dst) {
+    if (r->src.format != r->dst.format) {
+        cv::Mat chroma = chromaOf(r->dst);  // still in the source's order
+        imgSwapChromaBands(r->pool, 8, &chroma);
+    }
+    if (dst->format == PIXFMT_BGR24) imgCvtNV21ToBGR24Bands(r->pool, 8, &r->dst, dst);
+    if (dst->format == PIXFMT_RGB24) imgCvtNV21ToRGB24Bands(r->pool, 8, &r->dst, dst);
+}
+
+void bokehSetTuning(BokehRenderer* r, int32_t base, int32_t scale, int32_t count, float a, float b, float c) {
+    r->morphTuning = {base + 195, float(scale / 100000.0), a, b, c, count};
+}
+
+void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t hi) {
+    r->depthLow = uint8_t(lo);
+    r->depthHigh = uint8_t(hi);
+    const cv::Size size = workingSize(r, disparity.size());
+    const size_t pixels = size_t(size.width) * size_t(size.height);
+    r->memory = std::make_unique<WorkMemory>(10 * pixels + 8 * disparity.total() + kScratch);
+    r->workY = WorkImage(*r->memory, size.height, size.width, CV_8U);
+    r->workVU = WorkImage(*r->memory, size.height / 2, size.width / 2, CV_8UC2);
+    r->edgeMap = WorkImage(*r->memory, size.height, size.width, CV_8U);
+    r->levelMap = WorkImage(nullptr, size.height, size.width, CV_8U);
+    smoothGuide(r);
+    reduceSource(r);
+    makeEdgeMap(r, disparity);
+}
+
+void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity) {
+    r->depthMap = WorkImage(*r->memory, disparity.rows, disparity.cols, CV_8U);
+    uint32_t lo, hi;
+    imgHistPercentileRange(&disparity, &lo, &hi, 50);
+    // A small subject before a plain wall: nearly everything has one depth.
+    if (hi <= lo && r->depthHigh <= lo) {
+        lo = r->depthLow;
+        hi = r->depthHigh;
+    }
+    const float scale = 128.0f / float(int(hi) - int(lo));
+    uint8_t table[256];
+    for (int i = 0; i < 256; ++i)
+        table[i] = i <= int(lo) ? 112 : i >= int(hi) ? 240 : uint8_t(scale * float(i - int(lo)) + 112.0f);
+    forRows(r->pool, disparity.rows, [&](int y) {
+        const uint8_t* d = disparity.ptr(y);
+        uint8_t* o = r->depthMap.ptr(y);
+        for (int x = 0; x < disparity.cols; ++x) o[x] = table[d[x]];
+    });
+}

@@ -1,0 +1,105 @@
+// Box mean and clipped derivative, written so that the compiler turns them into 16-bit vector code.
+#include "stereo/image_filters.h"
+
+#include <algorithm>
+#include <vector>
+
+cv::Mat_<uint8_t> stereoBoxMean3(ParallelEngine* pool, const cv::Mat_<uint8_t>& src) {
+    const int rows = src.rows, cols = src.cols;
+    cv::Mat_<uint8_t> mean(rows, cols);
+    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        std::vector<uint16_t> padded(cols + 2);
+        uint16_t* const sums = padded.data() + 1;  // of three rows
+        for (int y = first; y < end; ++y) {
+            const uint8_t *above = src[mirrored(y - 1, rows)], *row = src[y], *below = src[mirrored(y + 1, rows)];
+            for (int x = 0; x < cols; ++x) sums[x] = static_cast<uint16_t>(above[x] + row[x] + below[x]);
+            sums[-1] = sums[mirrored(-1, cols)];
+            sums[cols] = sums[mirrored(cols, cols)];
+            uint8_t* out = mean[y];
+            for (int x = 0; x < cols; ++x) {
+                // Rounded division by 9: exact for sums up to 2295.
+                const auto sum = static_cast<uint16_t>(sums[x - 1] + sums[x] + sums[x + 1] + 4);
+                out[x] = static_cast<uint8_t>((uint32_t(sum) * 7282) >> 16);
+            }
+        }
+    });
+    return mean;
+}
+
+void stereoXPrefilterRow(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* out, int width,
+                         int cap) {
+    out[0] = out[width - 1] = static_cast<uint8_t>(cap);
+    for (int x = 1; x < width - 1; ++x) {
+        const int s = (above[x + 1] - above[x - 1]) + 2 * (row[x + 1] - row[x - 1]) + (below[x + 1] - below[x - 1]);
+        out[x] = static_cast<uint8_t>(std::min(std::max(s + cap, 0), 2 * cap));
+    }
+}
+
+cv::Mat_<int16_t> stereoSobelX16(ParallelEngine* pool, const cv::Mat_<uint8_t>& src) {
+    const int rows = src.rows, cols = src.cols;
+    cv::Mat_<int16_t> slope(rows, cols);
+    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t *above = src[mirrored(y - 1, rows)], *row = src[y], *below = src[mirrored(y + 1, rows)];
+            int16_t* out = slope[y];
+            out[0] = out[cols - 1] = 0;
+            for (int x = 1; x < cols - 1; ++x)
+                out[x] = static_cast<int16_t>((above[x + 1] - above[x - 1]) + 2 * (row[x + 1] - row[x - 1]) +
+                                              (below[x + 1] - below[x - 1]));
+        }
+    });
+    return slope;
+}
+
+cv::Mat_<int16_t> stereoBoxMeanS16(ParallelEngine* pool, const cv::Mat_<int16_t>& src, int radius) {
+    const int rows = src.rows, cols = src.cols, area = (2 * radius + 1) * (2 * radius + 1);
+    cv::Mat_<int16_t> mean(rows, cols);
+    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        std::vector<int32_t> columns(cols);  // sums over the window's rows
+        for (int y = first; y < end; ++y) {
+            std::fill(columns.begin(), columns.end(), 0);
+            for (int i = y - radius; i <= y + radius; ++i) {
+                const int16_t* row = src[std::min(std::max(i, 0), rows - 1)];
+                for (int x = 0; x < cols; ++x) columns[x] += row[x];
+            }
+            for (int x = 0; x < cols; ++x) {
+                int32_t sum = 0;
+                for (int i = x - radius; i <= x + radius; ++i) sum += columns[std::min(std::max(i, 0), cols - 1)];
+                mean(y, x) = static_cast<int16_t>(sum / area);
+            }
+        }
+    });
+    return mean;
+}
+
+cv::Mat_<uint8_t> stereoPyrDownGray(ParallelEngine* pool, const cv::Mat_<uint8_t>& src) {
+    constexpr int weights[] = {1, 4, 6, 4, 1};
+    const int rows = src.rows / 2, cols = src.cols / 2, last = (src.cols - 1) / 2 * 2;
+    cv::Mat_<uint8_t> half(rows, cols);
+    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        std::vector<int32_t> columns(src.cols);  // weighted sums of five rows
+        for (int y = first; y < end; ++y) {
+            std::fill(columns.begin(), columns.end(), 0);
+            for (int i = 0; i < 5; ++i) {
+                const uint8_t* row = src[std::min(std::max(2 * y + i - 2, 0), src.rows - 1)];
+                for (int x = 0; x < src.cols; ++x) columns[x] += weights[i] * row[x];
+            }
+            for (int x = 0; x < cols; ++x) {
+                int32_t sum = 128;
+                for (int i = 0; i < 5; ++i) sum += weights[i] * columns[std::min(std::max(2 * x + i - 2, 0), last)];
+                half(y, x) = static_cast<uint8_t>(sum >> 8);
+            }
+        }
+    });
+    return half;
+}
+
+cv::Mat_<uint8_t> stereoBgrToGray(const cv::Mat_<uint8_t> channels[3]) {
+    cv::Mat_<uint8_t> gray(channels[0].size());
+    for (int y = 0; y < gray.rows; ++y) {
+        const uint8_t *b = channels[0][y], *g = channels[1][y], *r = channels[2][y];
+        for (int x = 0; x < gray.cols; ++x)
+            gray(y, x) = static_cast<uint8_t>((1868 * b[x] + 9617 * g[x] + 4899 * r[x] + 8192) >> 14);
+    }
+    return gray;
+}

@@ -1,0 +1,44 @@
+// Small image operations that the matcher runs before it compares the views. Borders mirror about the edge pixel.
+#pragma once
+
+#include <cstdint>
+#include <opencv2/core.hpp>
+
+#include "platform/numeric.h"
+#include "platform/task_pool.h"
+
+// Mean of the 3 x 3 window.
+cv::Mat_<uint8_t> stereoBoxMean3(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);
+
+// One pixel, full-range BT.601.
+inline void stereoYCbCrToBgrPixel(int Y, int Cb, int Cr, uint8_t* B, uint8_t* G, uint8_t* R) {
+    const int luma = Y * 16384 + 8192, u = Cb - 128, v = Cr - 128;
+    *B = clampToByte((luma + 29049 * u) >> 14);
+    *G = clampToByte((luma - 5636 * u - 11698 * v) >> 14);
+    *R = clampToByte((luma + 22987 * v) >> 14);
+}
+
+inline void stereoYCbCrToBgrRow(const uint8_t* Y, const uint8_t* Cb, const uint8_t* Cr, int count,
+                                uint8_t* __restrict B, uint8_t* __restrict G, uint8_t* __restrict R) {
+    for (int x = 0; x < count; ++x) stereoYCbCrToBgrPixel(Y[x], Cb[x], Cr[x], B + x, G + x, R + x);
+}
+
+// Clipped horizontal derivative: min(max(s + cap, 0), 2 * cap) of the Sobel response s; cap in the first and last
+// column. above, row and below are neighbouring rows. cap: at most 127.
+void stereoXPrefilterRow(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* out, int width,
+                         int cap);
+
+// The index that a position outside 0 .. n - 1 mirrors to; n is at least 1.
+inline int mirrored(int i, int n) { return i >= 0 && i < n ? i : cv::borderInterpolate(i, n, cv::BORDER_REFLECT_101); }
+
+// Horizontal Sobel response; 0 in the first and last column.
+cv::Mat_<int16_t> stereoSobelX16(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);
+// Mean of the (2 * radius + 1) squared window, truncated; edge pixels repeated.
+cv::Mat_<int16_t> stereoBoxMeanS16(ParallelEngine* pool, const cv::Mat_<int16_t>& src, int radius);
+
+// Half the size, smoothed with weights 1, 4, 6, 4, 1 in both directions; edge pixels repeated. The last column of an
+// even width is left out.
+cv::Mat_<uint8_t> stereoPyrDownGray(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);
+
+// channels: blue, green, red.
+cv::Mat_<uint8_t> stereoBgrToGray(const cv::Mat_<uint8_t> channels[3]);

@@ -1,0 +1,45 @@
+// From costs to disparities: the winner of each cell, the second view's own choice, and whether both agree.
+//
+// Disparities are stored times 16. Values below 16 * dmin are marks:
+//   16 * (dmin - 1)  the second view has no match
+//   16 * (dmin - 2)  occluded: nothing in the second view points back here
+//   16 * (dmin - 3)  mismatched: something points back, but with another disparity
+//   16 * (dmin - 4)  removed speckle
+//   16 * (dmin - 5)  voted down by its region
+//   16 * (dmin - 6)  outside the range that the scene can have
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <opencv2/core.hpp>
+
+#include "stereo/features.h"
+#include "stereo/grid.h"
+
+// The planes that a matcher level fills, one value a cell.
+struct DisparityPlanes {
+    cv::Mat_<int16_t> raw;        // the winners
+    cv::Mat_<int16_t> checked;    // the same with marks
+    cv::Mat_<uint16_t> confidence;  // 0 to 16384
+    DisparityPlanes() = default;
+    DisparityPlanes(int rows, int cols) : raw(rows, cols), checked(rows, cols), confidence(rows, cols) {}
+};
+
+// How far the best cost stands out from the second best. A cost of 0 gives 0.
+inline uint16_t stereoConfidence(int best, int second) {
+    if (best == 0 || second == 0) return 0;
+    return static_cast<uint16_t>(std::min((second - best) * 16384 / best, 16384));
+}
+
+// The smallest cost's index (the first one of equals), and its confidence against all costs but its neighbours'.
+// `worst` stands for the second cost when there is none.
+int stereoSelectBest(const int16_t* costs, int D, int worst, uint16_t* confidence);
+
+// The second view's disparities of one row, from the main view's costs: one entry for each grid column.
+// A cost of `worst` is never chosen.
+void stereoSelectRightRow(const int16_t* costs, int16_t* out, const StereoGrid& grid, const DisparityRange& range,
+                          int worst);
+
+// Marks the occluded and mismatched cells of one row in `out`, which holds the winners.
+void stereoMarkLeftRightRow(const int16_t* left, const int16_t* right, int16_t* out, const StereoGrid& grid,
+                            const DisparityRange& range, int tolerance);

@@ -1,0 +1,110 @@
+// One capture's matching: chooses the range to search, runs the matcher, judges its map by the matches of the
+// self-calibration, and writes maps of the main view's size.
+#include <algorithm>
+#include <cstring>
+
+#include "platform/status.h"
+#include "stereo/depth_guide.h"
+#include "stereo/match_checks.h"
+#include "stereo/matcher.h"
+#include "stereo/stereo.h"
+
+namespace {
+
+bool isMap(const cv::Mat& map, int type, const cv::Mat& main) {
+    return map.data && map.type() == type && map.size() == main.size();
+}
+
+bool fits(const StereoStageArgs& a) {
+    return a.p && a.main.type() == CV_8UC1 && a.mainChroma.type() == CV_8UC2 && a.second.type() == CV_8UC1 &&
+           isMap(a.dispMap, CV_8UC1, a.main) && isMap(a.rawDispMap, CV_8UC1, a.main) &&
+           isMap(a.confMap, CV_32SC1, a.main) && isMap(a.textureMap, CV_8UC1, a.main) &&
+           (a.matches || a.matchCount <= 0);
+}
+
+// Smallest disparity 255, largest about 0; values up to 16 * minDisparity 0.
+std::vector<uint8_t> disparityBytes(int numDisparities) {
+    const int n = 16 * numDisparities;
+    std::vector<uint8_t> bytes(n);
+    for (int k = 1; k < n; ++k) bytes[k] = static_cast<uint8_t>(255 - (255 * k + n / 2) / n);
+    return bytes;
+}
+
+void stereoWriteOutputs(const StereoStageArgs& a, const StereoResult& r) {
+    const int W = a.main.cols, least = 16 * a.p->minDisparity;
+    const std::vector<uint8_t> bytes = disparityBytes(a.p->numDisparities);
+    const std::vector<int16_t>& toGrid = r.grid.colToGrid;
+    runBands(a.pool, freeBands(a.pool, a.main.rows), a.main.rows, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const int row = r.grid.rowToGrid[y];
+            if (y > first && row == r.grid.rowToGrid[y - 1]) {
+                for (const cv::Mat* map : {&a.dispMap, &a.rawDispMap, &a.confMap, &a.textureMap})
+                    std::memcpy(map->data + y * map->step, map->data + (y - 1) * map->step, W * map->elemSize());
+                continue;
+            }
+            const int16_t *checked = r.disparity.checked[row], *raw = r.disparity.raw[row];
+            const uint16_t* confidence = r.disparity.confidence[row];
+            const uint8_t* texture = r.texture[row];
+            uint8_t *disp = a.dispMap.data + y * a.dispMap.step, *rawDisp = a.rawDispMap.data + y * a.rawDispMap.step;
+            uint8_t* textureOut = a.textureMap.data + y * a.textureMap.step;
+            auto* conf = reinterpret_cast<int32_t*>(a.confMap.data + y * a.confMap.step);
+            for (int x = 0; x < W; ++x) {
+                const int k = toGrid[x], d = checked[k] - least, rawD = raw[k] - least;
+                disp[x] = d > 0 ? bytes[d] : 0;
+                rawDisp[x] = rawD > 0 ? bytes[rawD] : 0;
+                conf[x] = d > 0 ? confidence[k] : 0;
+                textureOut[x] = texture[k];
+            }
+        }
+    });
+}
+
+// What the self-calibration's bounds allow, with some room above.
+DisparityBounds expectedBounds(int minDisparity, int maxDisparity) {
+    const float above = std::max(0.075f * static_cast<float>(maxDisparity - minDisparity), 10.0f);
+    return {16 * (minDisparity - 1), 16 * (static_cast<int>(above) + maxDisparity)};
+}
+
+uint32_t runStage(StereoStageArgs& a, const ValidSpan* rowSpans, float rareFraction) {
+    if (!fits(a)) return QVX_BAD_ARGUMENT;
+    constexpr int kFar = 100000;  // beyond any picture, and no sum with it overflows
+    const int minDisparity = std::clamp(a.minDisparity, -kFar, kFar);
+    const int maxDisparity = std::clamp(a.maxDisparity, -kFar, kFar);
+    const DisparityRange range = stereoSearchRange(minDisparity, maxDisparity);
+    a.shiftOut = -range.dmin;
+    a.numDisparitiesOut = range.D;
+    a.p->minDisparity = range.dmin;
+    a.p->numDisparities = range.D;
+
+    DepthGuide guide;
+    uint32_t status = QVX_OK;
+    if (a.p->level == 4 && (status = stereoInitDepthGuide(a, &guide)) != QVX_OK) return status;
+    StereoResult r;
+    status = stereoRunPasses(&r, a.pool, {a.main, a.mainChroma, a.second, a.roi}, *a.p, &guide);
+    if (status != QVX_OK) return status;
+
+    const int margin = std::max(r.grid.rows >> 5, 15), limit = (3 * r.grid.cols) >> 5;
+    const MatchMargins margins = {margin, margin, std::min(margin + std::max(range.dmax(), 0), limit),
+                                  std::min(margin - range.dmin, limit)};
+    const int kept = stereoSelectMatches(a.pool, r.mainMean, a.matches, a.matchCount, margins);
+    const DisparityBounds bounds = stereoTrustedRange(r.disparity.checked, r.grid, range.dmin, a.matches, kept,
+                                                      expectedBounds(minDisparity, maxDisparity));
+
+    const std::vector<cv::Range> columns = stereoValidColumns(r.grid, rowSpans);
+    stereoRejectOutliers(a.pool, r.disparity.checked, columns, range.dmin, bounds, rareFraction);
+    stereoClipRawRange(a.pool, r.disparity.raw, columns, range.dmin,
+                       stereoFoundRange(r.disparity.checked, columns, range.dmin));
+    stereoWriteOutputs(a, r);
+    return QVX_OK;
+}
+
+}  // namespace
+
+uint32_t stereoStageA(StereoStageArgs& args) {
+    return guarded([&] { return runStage(args, nullptr, 0.08f); });
+}
+
+uint32_t stereoStageB(StereoStageArgs& args) {
+    if (!args.rowSpans) return QVX_BAD_ARGUMENT;
+    return guarded([&] { return runStage(args, args.rowSpans, 0.05f); });
+}

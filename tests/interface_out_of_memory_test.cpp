@@ -1,0 +1,68 @@
+// Every call with memory that runs out on the way: it answers, and the handle goes on to work.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <vector>
+
+#include "quorvex_velantra.h"
+#include "support/scene.h"
+
+namespace {
+
+std::atomic<bool> limited{false};
+std::atomic<int> allocationsLeft{0};  // below 0 once one was refused
+
+}  // namespace
+
+// Images and large buffers come from here.
+extern "C" int posix_memalign(void** block, size_t alignment, size_t size) {
+    const bool granted = !limited || allocationsLeft.fetch_sub(1) > 0;
+    *block = granted ? std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment) : nullptr;
+    return *block ? 0 : ENOMEM;
+}
+
+namespace {
+
+// Runs the call with ever more memory until it has enough. Returns how often it didn't.
+template <class Call>
+int starve(Call call) {
+    for (int failures = 0, allocations = 0;; ++failures, allocations += 1 + allocations / 2) {
+        allocationsLeft = allocations;
+        limited = true;
+        const uint32_t status = call();
+        limited = false;
+        if (allocationsLeft >= 0) {
+            EXPECT_EQ(status, 0u);
+            return failures;
+        }
+        EXPECT_TRUE(status >= 1 && status <= 5) << status << " with " << allocations << " allocations";
+    }
+}
+
+}  // namespace
+
+TEST(OutOfMemory, EveryCallAnswersAndTheHandleGoesOn) {
+    constexpr int width = 320, height = 240;
+    const scene::Capture c = scene::render(scene::wallAndSquare(width, height, 2, 12));
+    const scene::Image main = scene::fromBgr(c.main, PIXFMT_NV21), aux = scene::fromBgr(c.aux, PIXFMT_NV21);
+    scene::Image result(PIXFMT_NV21, width, height);
+    std::vector<uint8_t> calibration = scene::levelCalibration(width, height);
+    CaliData data = {calibration.data(), static_cast<uint32_t>(calibration.size())};
+    DisparityParam param;
+    QVX_BKIM_GetDefaultParam(&param);
+    const RenderParam render = {width / 2, height / 2, 60};
+
+    StillContext* handle = nullptr;
+    ASSERT_EQ(QVX_BKIM_Init(&handle, QVX_FULL), 0u);
+    ASSERT_EQ(QVX_BKIM_SetCaliData(handle, &data), 0u);
+    ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_REFOCUS), 0u);
+    EXPECT_GT(starve([&] { return QVX_BKIM_CalcDisparityData(handle, &main.desc, &aux.desc, &param); }), 0);
+    DepthImage depth = {};
+    EXPECT_GT(starve([&] { return QVX_BKIM_GetGDepthData(handle, &depth); }), 0);
+    EXPECT_GT(starve([&] { return QVX_BKIM_GProcess(handle, &depth, &main.desc, &render, &result.desc); }), 0);
+    ImageDesc matte = {};
+    EXPECT_GT(starve([&] { return QVX_BKIM_GetAlphaMatte(handle, &matte); }), 0);
+    QVX_BKIM_Uninit(&handle);
+}
