@@ -2,12 +2,12 @@
 // of the whole picture.
 #include <benchmark/benchmark.h>
 
-#include <cstdio>
 #include <cstring>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
 #include "engine/refocus_engine.h"
+#include "process_memory.h"
 #include "render/render.h"
 #include "support/scene.h"
 
@@ -37,26 +37,6 @@ const Photograph& photograph() {
     return p;
 }
 
-// Memory that the process has held at most since the last reset, in MB.
-void resetPeak() {
-    if (std::FILE* f = std::fopen("/proc/self/clear_refs", "w")) {
-        std::fputs("5", f);
-        std::fclose(f);
-    }
-}
-
-double memory(const char* field) {
-    double kilobytes = 0;
-    if (std::FILE* f = std::fopen("/proc/self/status", "r")) {
-        char line[256];
-        while (std::fgets(line, sizeof line, f))
-            if (std::strncmp(line, field, std::strlen(field)) == 0)
-                std::sscanf(line + std::strlen(field), "%lf", &kilobytes);
-        std::fclose(f);
-    }
-    return kilobytes / 1024;
-}
-
 void RefocusPhotograph(benchmark::State& state, uint32_t format) {
     const Photograph& p = photograph();
     const scene::Image src = scene::fromBgr(p.bgr, format);
@@ -66,15 +46,15 @@ void RefocusPhotograph(benchmark::State& state, uint32_t format) {
     bkimEngineSetBlurLevel(engine.get(), 2, 24);
     bkimEngineSetStrength(engine.get(), 1.5f);
     const RenderParam param = {kWidth / 2, kHeight / 2, int32_t(state.range(0))};
-    const double before = memory("VmRSS:");
-    resetPeak();
+    const double before = processMemory("VmRSS");
+    resetPeakMemory();
     for (auto _ : state) {
         bkimEngineReset(engine.get());
         if (bokehRender(engine.get(), p.blob.data(), int(p.blob.size()), &src.desc, &param, &dst.desc) != QVX_OK)
             return state.SkipWithError("render failed");
     }
     const double pictures = 2.0 * kWidth * kHeight * (format == PIXFMT_NV21 ? 1.5 : 3) / (1 << 20);
-    state.counters["peak_MB"] = memory("VmHWM:") - before + pictures;  // with source and result
+    state.counters["peak_MB"] = processMemory("VmHWM") - before + pictures;  // with source and result
 }
 BENCHMARK_CAPTURE(RefocusPhotograph, NV21, PIXFMT_NV21)
     ->Arg(64)->Arg(100)->ArgName("intensity")->UseRealTime()->Unit(benchmark::kMillisecond);

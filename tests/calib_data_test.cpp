@@ -201,7 +201,8 @@ TEST(CalibrationData, ReadsEveryLayoutIntoTheSameRecord) {
         EXPECT_EQ(valid, 1u);
         EXPECT_EQ(values(record), expectedRecord());
     }
-    for (const Block& block : {little, big, floatLayout(200), floatLayout(388), floatLayout(512), floatLayout(4112, 4)}) {
+    for (const Block& block :
+         {little, big, floatLayout(200), floatLayout(388), floatLayout(512), floatLayout(4112, 4)}) {
         SCOPED_TRACE(block.size());
         CaliRecordShort record;
         EXPECT_EQ(caliDecodeToFloatsPlain(block.data(), int32_t(block.size()), &record), 0u);

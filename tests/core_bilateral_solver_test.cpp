@@ -25,9 +25,9 @@ BilateralGrid build(ParallelEngine* pool, int rows, int cols, int side) {
 
 std::vector<std::vector<int>> neighboursIn(const BilateralGrid& grid) {
     std::vector<std::vector<int>> lists(grid.vertexCount);
-    grid.forEachList([&](int v, int first, int length, int self) {
-        for (int e = 0; e < length; ++e) lists[v].push_back(grid.neighbours[first + 8 * e]);
-        EXPECT_EQ(lists[v][self], v);
+    grid.forEachList([&](int v, int first, int end) {
+        for (int e = first; e < end; e += 8) lists[v].push_back(grid.neighbours[e]);
+        EXPECT_EQ(grid.neighbours[grid.selfEntry[v]], v);
     });
     return lists;
 }

@@ -34,8 +34,8 @@ TEST(SupportArms, EqualTheDefinition) {
         int rows, cols, contrast;
         SupportArmRule rule;
     };
-    for (const Case& c : {Case{50, 101, 12, kRule}, Case{10, 33, 30, kRule}, Case{1, 70, 9, kRule}, Case{70, 1, 9, kRule},
-                          Case{40, 200, 16, {256, 13, 13, 127, 128}}}) {
+    for (const Case& c : {Case{50, 101, 12, kRule}, Case{10, 33, 30, kRule}, Case{1, 70, 9, kRule},
+                          Case{70, 1, 9, kRule}, Case{40, 200, 16, {256, 13, 13, 127, 128}}}) {
         cv::Mat_<uint8_t> channels[3];
         for (auto& channel : channels) {
             channel.create(c.rows, c.cols);
@@ -68,9 +68,9 @@ TEST(SupportArms, StopAtTheirLimits) {
     nearLimit[5] = 120;
     farPasses[20] = 107;
     farStops[20] = 108;
-    for (const Case& c : {Case{"even", even, 33}, Case{"ramp", ramp, 17}, Case{"edge", {100, 100, 90, 110}, 2},
-                          Case{"near limit", nearLimit, 4}, Case{"far, below", farPasses, 33},
-                          Case{"far limit", farStops, 19}}) {
+    for (const Case& c :
+         {Case{"even", even, 33}, Case{"ramp", ramp, 17}, Case{"edge", {100, 100, 90, 110}, 2},
+          Case{"near limit", nearLimit, 4}, Case{"far, below", farPasses, 33}, Case{"far limit", farStops, 19}}) {
         const cv::Mat_<uint8_t> row(1, static_cast<int>(c.row.size()), const_cast<uint8_t*>(c.row.data()));
         const cv::Mat_<uint8_t> channels[3] = {row, row, row};
         EXPECT_EQ(growSupportArms(nullptr, channels, kRule).right(0, 0), c.arm) << c.what;

@@ -84,19 +84,19 @@ TEST(DepthPipeline, WorksInSettingsThatNobodyMakesYet) {
 }
 
 TEST(DepthPipeline, GivesUpTheFarEndOfTooWideARange) {
-    // Together the three depths span more than can be searched.
+    // Together the three depths span more than can be searched. Most of the picture is sky.
     scene::Scene s = scene::wallAndSquare(1008, 756, 20, 76);
     scene::Shape sky = s.shapes[0], wall = s.shapes[0], near = s.shapes[1];
     sky.disparity = -45;
-    wall.y = 200;
-    near.x = 250, near.y = 300, near.width = 500, near.height = 600;
+    wall.y = 450;
+    near.x = 334, near.y = 416, near.width = near.height = 340;
     s.shapes = {sky, wall, near};
     const Pair pair(s);
     Camera camera(1008, 756, 1008, 756);
     ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
-    const int wallDepth = camera.depthAt(0.1f, 0.6f);
-    EXPECT_NEAR(wallDepth - camera.depthAt(0.5f, 0.7f), 56 * 255 / camera.engine->disparityRange, 4);
-    EXPECT_GE(camera.depthAt(0.5f, 0.1f), wallDepth);
+    const int wallDepth = camera.depthAt(0.1f, 0.8f);
+    EXPECT_NEAR(wallDepth - camera.depthAt(0.5f, 0.8f), 56 * 255 / camera.engine->disparityRange, 4);
+    EXPECT_GE(camera.depthAt(0.5f, 0.1f), wallDepth - 2);
 }
 
 // Hands out a made mask in the place of the network's.

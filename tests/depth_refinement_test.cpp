@@ -3,9 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include "depth/map_median.h"
-#include "platform/image_ops.h"
-
 namespace {
 
 TEST(Refinement, WeighsDataAgainstSmoothness) {
@@ -89,21 +86,6 @@ TEST(Refinement, FillsHolesFromTheirFarthestNeighbour) {
         expected.push_back(fillByHand(map.rowRange(20, 60), 77));
         EXPECT_EQ(cv::norm(parts, expected, cv::NORM_INF), 0) << zeros;
     }
-}
-
-TEST(MapMedian, IsTheExactMedian) {
-    const TaskPool pool(parallelEngineCreate(nullptr, 2));
-    cv::theRNG().state = 4;
-    for (const cv::Size& size : {cv::Size(7, 7), cv::Size(3, 40), cv::Size(100, 4), cv::Size(131, 77)})
-        for (int levels : {3, 256}) {
-            cv::Mat map(size, CV_8UC1), expected(size, CV_8UC1), median(size, CV_8UC1);
-            cv::randu(map, 0, levels);
-            const int32_t pitch = size.width;
-            ASSERT_EQ(imgMedianFilter(nullptr, 1, map.data, pitch, expected.data, pitch, size.width, size.height, 7),
-                      0u);
-            dispMapMedian(pool.get(), map, &median);
-            EXPECT_EQ(cv::norm(median, expected, cv::NORM_INF), 0) << size << ' ' << levels;
-        }
 }
 
 TEST(Refinement, MovesEdgesOntoThoseOfThePicture) {

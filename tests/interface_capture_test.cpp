@@ -142,6 +142,15 @@ TEST_F(App, TurnsThePhoneBetweenCaptures) {
     }
 }
 
+TEST_F(App, PutsThePortraitOnBlack) {
+    EXPECT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_PORTRAIT), 1u) << "the light is still to come";
+    ASSERT_EQ(capture(camera), 0u);
+    const Bytes picture = process(camera, Bytes(1)), photograph = source();
+    const int middle = kHeight / 2 * kWidth + kWidth / 2, wall = 40 * kWidth + 40;
+    EXPECT_NEAR(picture[middle], photograph[middle], 1);
+    EXPECT_EQ(picture[wall], 0);
+}
+
 TEST_F(App, RendersAStoredPhotographLikeAFreshOne) {
     ASSERT_EQ(capture(camera), 0u);
     const Bytes stored = container(camera);

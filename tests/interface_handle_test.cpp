@@ -4,8 +4,9 @@
 #include <dirent.h>
 #include <malloc.h>
 
-#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <iterator>
 #include <vector>
 
 #include "quorvex_velantra.h"

@@ -353,6 +353,20 @@ TEST(ResizeBilinear, WithAndWithoutAlignedCorners) {
     expectNear(Floats(plain.begin(), plain.begin() + 4), {0, 2, 4, 4});
     Floats result;
     EXPECT_EQ((OneLayer{0x551B, {0}, map(12, 1, 2, 2), map(13, 1, 4, 1)}).run(x, &result), 900u);
+
+    // A slope stays a slope, but for the last values: enlarged, reduced, and by odd factors.
+    for (const auto& [from, to] : {std::pair(5, 13), {13, 5}, {40, 7}, {6, 12}, {1, 3}})
+        for (const int aligned : {0, 1}) {
+            const Tensor in = map(12, 2, from, from + 1), out = map(13, 2, to, to + 2);
+            const auto at = [&](int i, int size, int newSize) {
+                return std::min(float(size - aligned) / float(newSize - aligned) * float(i), float(size - 1));
+            };
+            Floats expected;
+            for (int i = 0; i < out.size(); ++i)
+                expected.push_back(100 * float(i / (to * (to + 2))) + 10 * at(i / (to + 2) % to, from, to) +
+                                   at(i % (to + 2), from + 1, to + 2));
+            expectNear((OneLayer{0x551B, {float(aligned)}, in, out})(places(in), 2), expected, 1e-3f);
+        }
 }
 
 // ---- Sums and normalisation -------------------------------------------------------------

@@ -144,6 +144,7 @@ const Case kConverters[] = {
     {mcvCvtBGR24ToBGR565, PIXFMT_BGR24, PIXFMT_BGR565, same, Every},
     {mcvCvtBGR24ToARGB32, PIXFMT_BGR24, PIXFMT_ARGB32, same, Every, kAny},
     {mcvCvtRGB24ToARGB32, PIXFMT_RGB24, PIXFMT_ARGB32, same, Every, kAny},
+    {mcvCvtRGBA32ToBGR24, PIXFMT_RGBA32, PIXFMT_BGR24, same, Every, kAny},
     {mcvCvtRGB24ToBGR24, PIXFMT_RGB24, PIXFMT_BGR24, same, Every, kAny},
 };
 

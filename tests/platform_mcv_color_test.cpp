@@ -78,9 +78,9 @@ TEST(FlowSums, WeighMismatchByGradient) {
         0);
     EXPECT_EQ(cv::Vec4i(bx, by, gxx, gxy), cv::Vec4i(sum, 2 * sum, 16, 32));
     EXPECT_EQ(gyy, 64);
-    EXPECT_EQ(mcvFlowMismatch(I.data(), I.data(), I.pitch, 4, 3, grad.data(), 8, 256, 256, &bx, &by), 0);
+    EXPECT_EQ(mcvFlowMismatch(I.data(), I.data(), I.pitch, 3, 3, grad.data(), 8, 256, 256, &bx, &by), 0);
     EXPECT_EQ(bx, 0);
-    EXPECT_EQ(mcvFlowMismatch(I.data(), nullptr, I.pitch, 4, 3, grad.data(), 8, 256, 256, &bx, &by), -1);
+    EXPECT_EQ(mcvFlowMismatch(I.data(), nullptr, I.pitch, 3, 3, grad.data(), 8, 256, 256, &bx, &by), -1);
 }
 
 TEST(ColorTable, IsIndexedByTheTopBits) {

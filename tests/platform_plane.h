@@ -1,4 +1,5 @@
-// Planes for testing image primitives: made of noise, with padding after each row and guard bytes all around.
+// Planes for testing image primitives, with padding after each row and guard bytes all around. Those made of noise, the
+// sources, end with their last pixel, so that the address sanitizer sees a read beyond it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -21,6 +22,8 @@ public:
         Plane p(width, height, bytes);
         for (int y = 0; y < height; ++y)
             for (int i = 0; i < width * bytes; ++i) p.row(y)[i] = uint8_t((seed = seed * 1664525 + 1013904223) >> 24);
+        p.memory_.resize(size_t(p.row(height - 1) - p.memory_.data()) + size_t(width) * bytes);
+        p.memory_.shrink_to_fit();
         return p;
     }
 
@@ -39,7 +42,7 @@ public:
     template <class Expected>
     testing::AssertionResult is(Expected&& expected) const {
         for (int y = -1; y <= height; ++y)
-            for (int i = 0; i < pitch; ++i) {
+            for (int i = 0; i < pitch && size_t(pitch) * (y + 1) + i < memory_.size(); ++i) {
                 const bool inside = y >= 0 && y < height && i < width * bytes;
                 const int want = inside ? int(expected(i / bytes, y, i % bytes)) : kGuard;
                 const int got = memory_[size_t(pitch) * (y + 1) + i];

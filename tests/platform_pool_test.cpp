@@ -2,7 +2,9 @@
 #include "platform/task_pool.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <filesystem>
@@ -10,6 +12,7 @@
 #include <mutex>
 #include <numeric>
 #include <stdexcept>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -120,6 +123,18 @@ TEST(TaskPool, SeveralThreadsWaitForTheirOwnTasksInAnyOrder) {
     EXPECT_EQ(sum, 4 * 250 * 5);
 }
 
+TEST(TaskPool, KeepsAnyNumberOfFinishedTasksForTheirPosters) {
+    TaskPool pool(parallelEngineCreate(nullptr, 2));
+    std::atomic<int> ran{0};
+    std::vector<int32_t> ids;
+    while (ids.size() < 100) {
+        const int32_t id = parallelEnginePostTask(pool.get(), countUp, &ran);
+        if (id >= 0) ids.push_back(id);
+    }
+    for (int32_t id : ids) EXPECT_EQ(parallelEngineWaitTask(pool.get(), id), 0);
+    EXPECT_EQ(ran, 100);
+}
+
 TEST(TaskPool, AnswersForAMissingPool) {
     EXPECT_EQ(parallelEnginePostTask(nullptr, countUp, nullptr), -1);
     EXPECT_EQ(parallelEngineWaitTask(nullptr, 0), -1);
@@ -141,7 +156,7 @@ TEST(TaskPool, ATaskThatThrowsEndsLikeAnyOther) {
     EXPECT_EQ(parallelEngineWaitTask(pool.get(), id), 0);
 }
 
-TEST(RunBands, CutsRowsEvenlyAndGivesTheRestToTheLast) {
+TEST(PoolBands, CutsRowsEvenlyAndGivesTheRestToTheLast) {
     TaskPool pool(parallelEngineCreate(nullptr, 3));
     EXPECT_EQ(bandsOf(pool.get(), 4, 103, 1),
               (std::vector<Band>{{0, 0, 25}, {1, 25, 50}, {2, 50, 75}, {3, 75, 103}}));
@@ -152,7 +167,7 @@ TEST(RunBands, CutsRowsEvenlyAndGivesTheRestToTheLast) {
     EXPECT_TRUE(bandsOf(pool.get(), 4, 0, 1).empty());
 }
 
-TEST(RunBands, RethrowsAfterEveryBandHasEnded) {
+TEST(PoolBands, RethrowsAfterEveryBandHasEnded) {
     TaskPool pool(parallelEngineCreate(nullptr, 4));
     std::atomic<int> ended{0};
     EXPECT_THROW(runBands(pool.get(), 16, 16, 1,
@@ -165,7 +180,7 @@ TEST(RunBands, RethrowsAfterEveryBandHasEnded) {
     EXPECT_EQ(bandsOf(pool.get(), 2, 2, 1).size(), 2u);
 }
 
-TEST(RunBands, SeveralThreadsShareAPool) {
+TEST(PoolBands, SeveralThreadsShareAPool) {
     TaskPool pool(parallelEngineCreate(nullptr, 4));
     std::vector<std::thread> callers;
     for (int t = 0; t < 3; ++t)
@@ -181,7 +196,7 @@ TEST(RunBands, SeveralThreadsShareAPool) {
     for (std::thread& t : callers) t.join();
 }
 
-TEST(ParallelFor, StartsItsStripesWhereTheyBelong) {
+TEST(PoolLoop, StartsItsStripesWhereTheyBelong) {
     struct Starts : cv::ParallelLoopBody {
         mutable std::mutex mutex;
         mutable std::vector<int> starts;
@@ -213,7 +228,7 @@ TEST(ParallelFor, StartsItsStripesWhereTheyBelong) {
     }
 }
 
-TEST(ForcedCpus, AreLeftAsTheyWereFound) {
+TEST(PoolCpus, AreLeftAsTheyWereFound) {
     const auto folder = std::filesystem::temp_directory_path() / ("qvx_cpus_" + std::to_string(::getpid()));
     for (int i = 0; i < 16; ++i) {
         const auto cpu = folder / ("cpu" + std::to_string(i));
@@ -225,6 +240,7 @@ TEST(ForcedCpus, AreLeftAsTheyWereFound) {
     parallelEngineCpuFolder = name.c_str();
     TaskPool pool(parallelEngineCreate(nullptr, 1));
     parallelEngineForceCpusOnline(pool.get());
+    EXPECT_EQ(std::ifstream(folder / "cpu0" / "online").get(), '1');
     parallelEngineRestoreCpus(pool.get());
     parallelEngineCpuFolder = system;
     for (int i = 0; i < 16; ++i) {

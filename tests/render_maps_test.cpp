@@ -142,6 +142,7 @@ TEST(DepthEdges, NeedAStepOfEight) {
 
 TEST(DepthEdges, AreThoseOfOpenCvInFourBands) {
     const TaskPool pool(parallelEngineCreate(nullptr, 2));
+    cv::setNumThreads(1);  // the thread sanitizer can't see into OpenCV's own
     for (const cv::Size size : {cv::Size(160, 123), cv::Size(7, 9)}) {
         cv::Mat depth = noise(size.width, size.height, 60, 200), edges(size, CV_8U), dx, dy, expected(size, CV_8U);
         cv::GaussianBlur(depth, depth, {9, 9}, 0);
@@ -156,6 +157,7 @@ TEST(DepthEdges, AreThoseOfOpenCvInFourBands) {
         EXPECT_EQ(cv::norm(edges, expected, cv::NORM_INF), 0);
         EXPECT_GT(cv::countNonZero(edges), 0);
     }
+    cv::setNumThreads(-1);
 }
 
 TEST(MapKernels, MarkSeams) {

@@ -2,8 +2,8 @@
 // photographs take.
 #include <gtest/gtest.h>
 
+#include "stereo/photo_costs.h"
 #include "stereo/photo_scanlines.h"
-#include "stereo/region_costs.h"
 #include "stereo/regions.h"
 #include "stereo/scanlines.h"
 #include "stereo_fixture.h"
@@ -37,7 +37,9 @@ Scene makeScene(int rows, int cols, DisparityRange range, int reach, bool fullAr
     }
     for (uint8_t& v : s.gray) v = static_cast<uint8_t>(100 + random() % 25);
     for (auto* plane : {&s.arms.left, &s.arms.right, &s.arms.up, &s.arms.down}) plane->create(rows, cols);
-    auto arm = [&](int room) { return static_cast<uint8_t>(fullArms ? std::min(room, reach) : random() % (std::min(room, reach) + 1)); };
+    auto arm = [&](int room) {
+        return static_cast<uint8_t>(fullArms ? std::min(room, reach) : random() % (std::min(room, reach) + 1));
+    };
     for (int y = 0; y < rows; ++y)
         for (int x = 0; x < cols; ++x) {
             s.arms.left(y, x) = arm(x);
@@ -173,7 +175,7 @@ TEST(StereoAggregation, EqualsTheDefinition) {
             stereoSelectAggregated(engine, aggregated, s.grid, s.range, 255, &out);
             check("plain chain");
 
-            const stripes::Volume photo = stereoRegionCosts(engine, s.features, s.arms, s.range);
+            const stripes::Volume photo = stereoPhotoCosts(engine, s.features, s.arms, s.range);
             bool equal = true;
             for (int y = 0; y < c.rows; ++y)
                 for (int x = 0; x < c.cols; ++x)
@@ -191,7 +193,7 @@ TEST(StereoAggregation, EvenCostsStayEven) {
     Scene s = makeScene(70, 1100, {0, 16}, 33, true);
     for (auto& plane : s.features.main.bits) plane = 255;
     for (auto& plane : s.features.second.bits) plane = 0;
-    const stripes::Volume volume = stereoRegionCosts(nullptr, s.features, s.arms, s.range);
+    const stripes::Volume volume = stereoPhotoCosts(nullptr, s.features, s.arms, s.range);
     for (int y = 0; y < s.rows; ++y)
         for (int x = 0; x < s.cols; ++x)
             for (int j = 0; j < 16; ++j) ASSERT_EQ(volume.at(y, j % volume.N, x)[j / volume.N], 24);

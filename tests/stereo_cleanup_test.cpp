@@ -69,7 +69,8 @@ TEST(StereoSpeckles, RemoveSmallIslandsOnly) {
 }
 
 TEST(StereoSpeckles, OfTheBorderGoOnlyInsideTheFrame) {
-    for (const SpeckleFrame& frame : {SpeckleFrame{5, 6, 20, 9}, SpeckleFrame{0, 0, 0, 0}, SpeckleFrame{70, 2, 3, 300}}) {
+    for (const SpeckleFrame& frame :
+         {SpeckleFrame{5, 6, 20, 9}, SpeckleFrame{0, 0, 0, 0}, SpeckleFrame{70, 2, 3, 300}}) {
         const cv::Mat_<int16_t> before = patchyMap(60, 90, 3);
         const cv::Mat_<int> sizes = islandSizes(before, 0, 60);
         cv::Mat_<int16_t> expected = before.clone(), filtered = before.clone();

@@ -36,8 +36,7 @@ TEST(StereoStage, WritesDisparitiesAsBytes) {
     EXPECT_EQ(s.args.numDisparitiesOut, 64);
     EXPECT_EQ(s.params.minDisparity, -15);
     const cv::Rect inside(20, 0, 130, 97);  // the odd last row belongs to the last grid row
-    for (const cv::Mat& map : {s.args.dispMap, s.args.rawDispMap})
-        EXPECT_EQ(cv::countNonZero(map(inside) != 159), 0);
+    for (const cv::Mat& map : {s.args.dispMap, s.args.rawDispMap}) EXPECT_EQ(cv::countNonZero(map(inside) != 159), 0);
 }
 
 TEST(StereoStage, ChoosesTheRangeFromTheBounds) {
@@ -45,9 +44,9 @@ TEST(StereoStage, ChoosesTheRangeFromTheBounds) {
         int min, max, shift, count;
     };
     const TestPair pair(16, 24, 0);
-    for (const Case& c : {Case{0, 8, 15, 32}, Case{0, 9, 15, 48}, Case{0, 88, 15, 112}, Case{0, 89, 15, 128},
-                          Case{-100, 0, 60, 80}, Case{20, 23, 0, 32}, Case{20, 24, 0, 48}, Case{-100, -90, 60, 32},
-                          Case{INT32_MIN, INT32_MAX, 60, 128}}) {
+    for (const Case& c :
+         {Case{0, 8, 15, 32}, Case{0, 9, 15, 48}, Case{0, 88, 15, 112}, Case{0, 89, 15, 128}, Case{-100, 0, 60, 80},
+          Case{20, 23, 0, 32}, Case{20, 24, 0, 48}, Case{-100, -90, 60, 32}, Case{INT32_MIN, INT32_MAX, 60, 128}}) {
         Stage s(pair, c.min, c.max);
         ASSERT_EQ(stereoStageA(s.args), 0u);
         EXPECT_EQ(s.args.shiftOut, c.shift) << c.min << " " << c.max;
@@ -116,8 +115,8 @@ TEST(StereoStage, KnowsItsLevels) {
     EXPECT_EQ(stereoKernelWorkSize(756, 1008, &p, &bytes), 0u);
     const uint32_t cells = 378 * 1008;
     // 8w + 508 a grid row, 2w + 135 an image row with its margins; the rest grows with the cells.
-    EXPECT_EQ(bytes, 7 * cells + 756 * (2 * 1008 + 128) + 4 * (756 + 1008) + 10 * cells +
-                         (8 * 1008 + 508) * 378 + (2 * 1008 + 135) * 760 + (4 << 20));
+    EXPECT_EQ(bytes, 7 * cells + 756 * (2 * 1008 + 128) + 4 * (756 + 1008) + 10 * cells + (8 * 1008 + 508) * 378 +
+                         (2 * 1008 + 135) * 760 + (4 << 20));
     EXPECT_EQ(stereoQueryWorkSize(756, 1008, &p), 7 * cells + 2 * (756 + 1008 + 378 + 1008) + bytes);
     p.level = 4;
     EXPECT_EQ(stereoKernelWorkSize(756, 1008, &p, &bytes), 2u);
@@ -126,8 +125,8 @@ TEST(StereoStage, KnowsItsLevels) {
 TEST(StereoMatchChecks, KeepMatchesThatLookLikeNothingElse) {
     cv::Mat_<uint8_t> image = TestPair(120, 300, 0).main;
     image(cv::Rect(150, 0, 150, 120)) = 90;  // plain: every block looks like its neighbours
-    std::vector<SelfCalibMatch> matches = {{50, 60, 1, 1}, {220, 60, 2, 2}, {100, 60, 3, 3}, {10, 60, 4, 4},
-                                           {100, 15, 5, 5}, {11, 16, 6, 6}};
+    std::vector<SelfCalibMatch> matches = {{50, 60, 1, 1}, {220, 60, 2, 2}, {100, 60, 3, 3},
+                                           {10, 60, 4, 4}, {100, 15, 5, 5}, {11, 16, 6, 6}};
     const int kept = stereoSelectMatches(nullptr, image, matches.data(), 6, {15, 15, 10, 10});
     ASSERT_EQ(kept, 3);
     EXPECT_EQ(matches[0].x2 * 100 + matches[1].x2 * 10 + matches[2].x2, 136);
@@ -162,16 +161,15 @@ TEST(StereoMatchChecks, RejectRareDisparitiesOutsideTheBounds) {
     std::vector<cv::Range> spans = all;
     spans[3] = cv::Range(0, 0);
     cv::Mat_<int16_t> whole = map.clone(), inSpans = map.clone();
-    stereoRejectOutliers(nullptr, whole, all, 0, {16 * 15, 16 * 30}, 0.08f);
+    const DisparityBounds found = stereoRejectOutliers(nullptr, whole, all, 0, {16 * 15, 16 * 30}, 0.08f);
     EXPECT_EQ(cv::countNonZero(whole == mark), 70);
+    EXPECT_EQ(found.low, 16 * 20);
+    EXPECT_EQ(found.high, 16 * 50);
     stereoRejectOutliers(nullptr, inSpans, spans, 0, {16 * 15, 16 * 30}, 0.08f);
     EXPECT_EQ(cv::countNonZero(inSpans == mark), 63);
 
-    const DisparityBounds found = stereoFoundRange(whole, all, 0);
-    EXPECT_EQ(found.low, 16 * 20);
-    EXPECT_EQ(found.high, 16 * 50);
-    stereoClipRawRange(nullptr, map, all, 0, {16 * 21, 16 * 40});
-    EXPECT_EQ(cv::countNonZero(map == mark), 1000 - 70 - 10);
+    stereoClipRawRange(map[0], {0, 90}, 0, {16 * 21, 16 * 40});
+    EXPECT_EQ(cv::countNonZero(map == mark), 90 - 7 - 1);
 }
 
 TEST(StereoMatchChecks, MapSpansToTheGrid) {

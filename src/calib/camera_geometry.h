@@ -13,7 +13,7 @@ float packedCoefficient(float packed);
 
 LensModel lensModel(const RectifyCamera& camera, const float extraRadial[3]);
 
-// By how many percent a lens moves points outwards, at tenths of a picture's half diagonal. focal: pixels of the picture.
+// By how many percent a lens moves points outwards, at tenths of a picture's half diagonal. focal in pixels.
 using DistortionTable = std::array<double, 11>;
 DistortionTable distortionTable(const LensModel& lens, int32_t width, int32_t height, double focal);
 

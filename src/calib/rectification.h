@@ -175,6 +175,12 @@ struct WarpMargins {
     int32_t left, top, right, bottom;
 };
 
+// The source positions that a width x height destination needs, rounded to whole pixels.
+void caliWarpBounds(const cv::Mat* homography, int32_t width, int32_t height, ImgRect* out);
+
+// How far they reach beyond a source of that size: the margin that makes all of them readable.
+int32_t caliWarpMargin(int32_t width, int32_t height, const ImgRect* bounds);
+
 // Fills dst from src by the homography (3 x 3 doubles, source to destination). Both images have one size and
 // one format: gray, NV12, NV21, or 32-bit gray with WARP_NEAREST. Pixels that the source does not reach keep
 // their values: clear or fill dst first.

@@ -134,27 +134,6 @@ void linkBands(Band* upper, Band* lower) {
     }
 }
 
-// Writes a vertex and its neighbours in ascending order, `step` apart, and returns how many there are.
-int32_t listNeighbours(const Links& l, int32_t v, int32_t offset, int32_t step, int32_t* out, uint8_t* selfEntry) {
-    int32_t n = 0;
-    auto add = [&](int32_t u) { out[step * n++] = u; };
-    if (l.up != kNone) add(offset + l.up);
-    if (l.left != kNone) add(offset + l.left);
-    int16_t own[2 * kChannels + 1] = {0};
-    for (int32_t i = 0; i < l.colours; ++i) {
-        int32_t at = i + 1;
-        for (; at > 0 && own[at - 1] > l.colour[i]; --at) own[at] = own[at - 1];
-        own[at] = l.colour[i];
-    }
-    for (int32_t i = 0; i <= l.colours; ++i) {
-        if (own[i] == 0) *selfEntry = static_cast<uint8_t>(n);
-        add(v + own[i]);
-    }
-    if (l.right != kNone) add(offset + l.right);
-    if (l.down != kNone) add(offset + l.down);
-    return n;
-}
-
 constexpr int32_t kLongest = 1 + 2 * kChannels + 4;
 
 int32_t lengthOf(const Links& l) {
@@ -187,24 +166,34 @@ void sortLists(BilateralGrid* grid, const std::vector<Band>& bands) {
     }
 }
 
+// Every vertex in turn, from the first on, adds itself to the lists of its neighbours: so these come out ascending.
 void writeLists(BilateralGrid* grid, ParallelEngine* pool, const std::vector<Band>& bands) {
-    const int32_t slices = static_cast<int32_t>(grid->sliceStart.size()) - 1;
-    grid->selfEntry = Buffer<uint8_t>(size_t(slices) * 8);
-    grid->neighbours = Buffer<int32_t>(grid->sliceStart[slices]);
-    runBands(pool, freeBands(pool, slices, 256), slices, 1, [&](int, int32_t first, int32_t end) {
-        auto band = bands.begin();
-        for (int32_t i = 8 * first; i < 8 * end; ++i) {
-            const int32_t v = grid->listVertex[i], start = grid->sliceStart[i / 8];
-            const int32_t longest = (grid->sliceStart[i / 8 + 1] - start) / 8;
-            int32_t* out = grid->neighbours.data() + start + i % 8;
-            int32_t n = 0;
-            if (v < grid->vertexCount) {
-                while (v < band->offset) --band;
-                while (v >= band->offset + int32_t(band->links.size())) ++band;
-                n = listNeighbours(band->links[v - band->offset], v, band->offset, 8, out, &grid->selfEntry[i]);
-            }
-            for (; n < longest; ++n) out[8 * n] = 0;
+    grid->neighbours = Buffer<int32_t>(grid->sliceStart.back());
+    std::fill(grid->neighbours.begin(), grid->neighbours.end(), 0);
+    grid->selfEntry = Buffer<int32_t>(grid->vertexCount);
+    std::vector<int32_t> next(grid->vertexCount);  // entry of each list
+    grid->forEachList([&](int32_t v, int32_t first, int32_t) { next[v] = first; });
+
+    const int32_t bandCount = static_cast<int32_t>(bands.size());
+    runBands(pool, bandCount, bandCount, 1, [&](int b, int32_t, int32_t) {
+        const int32_t offset = bands[b].offset, count = static_cast<int32_t>(bands[b].links.size());
+        const Links* links = bands[b].links.data();
+        auto add = [&](int32_t v, int32_t to) {
+            grid->neighbours[next[offset + to]] = offset + v;
+            next[offset + to] += 8;
+        };
+        for (int32_t v = 0; v < count; ++v)
+            if (links[v].up < 0 && links[v].up != kNone) add(links[v].up, v);
+        for (int32_t v = 0; v < count; ++v) {
+            const Links& l = links[v];
+            for (int32_t to : {l.up, l.left, l.right, l.down})
+                if (to >= 0 && to < count) add(v, to);
+            for (int32_t i = 0; i < l.colours; ++i) add(v, v + l.colour[i]);
+            grid->selfEntry[offset + v] = next[offset + v];
+            add(v, v);
         }
+        for (int32_t v = 0; v < count; ++v)
+            if (links[v].down >= count) add(links[v].down, v);
     });
 }
 

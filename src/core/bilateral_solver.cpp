@@ -111,20 +111,20 @@ struct System {
                                }).first;
             const float alpha = static_cast<float>(now.second / pAp);
             const Sums next = forSlices(team, nullptr, [&](int32_t v, Float8& rr, Float8& rz) {
-                Float8 rv, tv, inv;
-                load(r + v, rv), load(t + v, tv), load(inverse + v, inv);
+                Float8 xv, pv, rv, tv, inv;
+                load(x + v, xv), load(p + v, pv), load(r + v, rv), load(t + v, tv), load(inverse + v, inv);
+                xv += alpha * pv;
                 rv -= alpha * tv;
-                store(rv, r + v);
+                store(xv, x + v), store(rv, r + v);
                 rr += rv * rv;
                 rz += rv * (inv * rv);
             });
             const float beta = static_cast<float>(next.second / now.second);
             forSlices(team, nullptr, [&](int32_t v, Float8&, Float8&) {
-                Float8 xv, pv, rv, inv;
-                load(x + v, xv), load(p + v, pv), load(r + v, rv), load(inverse + v, inv);
-                xv += alpha * pv;
+                Float8 pv, rv, inv;
+                load(p + v, pv), load(r + v, rv), load(inverse + v, inv);
                 pv = inv * rv + beta * pv;
-                store(xv, x + v), store(pv, p + v);
+                store(pv, p + v);
             });
             now = next;
         }
@@ -153,9 +153,10 @@ void splat(const BilateralGrid& grid, ParallelEngine* pool, const cv::Mat& confi
 }  // namespace
 
 void bilateralBlur(const BilateralGrid& grid, const float* in, float* out) {
-    grid.forEachList([&](int32_t v, int32_t first, int32_t length, int32_t self) {
+    grid.forEachList([&](int32_t v, int32_t first, int32_t end) {
         float sum = 0;
-        for (int32_t e = 0; e < length; ++e) sum += (e == self ? 10.0f : 1.0f) * in[grid.neighbours[first + 8 * e]];
+        for (int32_t e = first; e < end; e += 8)
+            sum += (e == grid.selfEntry[v] ? 10.0f : 1.0f) * in[grid.neighbours[e]];
         out[v] = sum;
     });
 }
@@ -171,9 +172,8 @@ void bilateralSetSmoothness(BilateralSolver* solver, const float* scale, const f
     solver->matrix = Buffer<float>(grid.neighbours.size());
     solver->diagonal = Buffer<float>(grid.vertexCount);
     std::fill(solver->matrix.begin(), solver->matrix.end(), 0.0f);
-    grid.forEachList([&](int32_t v, int32_t first, int32_t length, int32_t) {
-        for (int32_t e = first; e < first + 8 * length; e += 8)
-            solver->matrix[e] = weight * -(scale[v] * scale[grid.neighbours[e]]);
+    grid.forEachList([&](int32_t v, int32_t first, int32_t end) {
+        for (int32_t e = first; e < end; e += 8) solver->matrix[e] = weight * -(scale[v] * scale[grid.neighbours[e]]);
         solver->diagonal[v] = weight * (mass[v] - scale[v] * 10.0f * scale[v]);
     });
 }
@@ -192,12 +192,12 @@ void bilateralSolve(BilateralSolver* solver, ParallelEngine* pool, const cv::Mat
 
     std::fill_n(system.x, system.count, 0.0f);
     std::fill_n(system.inverse, system.count, 0.0f);
-    grid.forEachList([&](int32_t v, int32_t first, int32_t, int32_t self) {
+    for (int32_t v = 0; v < grid.vertexCount; ++v) {
         const float held = static_cast<float>(weight[v]), diagonal = solver->diagonal[v] + held;
-        solver->matrix[first + 8 * self] = diagonal;
+        solver->matrix[grid.selfEntry[v]] = diagonal;
         system.inverse[v] = diagonal != 0 ? 1 / diagonal : 1;
         system.x[v] = weight[v] ? system.b[v] / held : 0;
-    });
+    }
     Team::run(pool, [&](Team& team) { system.conjugateGradient(team, stop); });
 
     // Truncated, and kept within a byte: an iteration that ends at its cap can overshoot.

@@ -23,20 +23,21 @@ struct BilateralGrid {
 
     // A list for each vertex: itself and its neighbours, ascending. Eight lists lie side by side, entry e of list i at
     // neighbours[sliceStart[i / 8] + 8 * e + i % 8]. Within each block of vertices the lists are sorted by length, so
-    // that the eight hardly differ in it; shorter ones are filled up with any vertex.
+    // that the eight hardly differ in it; shorter ones are filled up with vertex 0.
     static constexpr int32_t kBlock = 2048;
     Buffer<int32_t> listVertex;  // whose list it is; whole slices, with empty lists beyond the last vertex
     Buffer<uint8_t> listLength;
-    Buffer<uint8_t> selfEntry;  // which entry of the list is the vertex itself
     std::vector<int32_t> sliceStart;
     Buffer<int32_t> neighbours;
+    Buffer<int32_t> selfEntry;  // of each vertex: where in neighbours its list names itself
 
-    // Calls body(vertex, first, length, self) for every vertex: the list's entries are neighbours[first + 8 * e].
+    // Calls body(vertex, first, end) for every vertex: its list is every eighth entry of neighbours from first on.
     template <class Body>
     void forEachList(Body body) const {
-        for (size_t i = 0; i < listVertex.size(); ++i)
-            if (listVertex[i] < vertexCount)
-                body(listVertex[i], sliceStart[i / 8] + int32_t(i % 8), int32_t(listLength[i]), int32_t(selfEntry[i]));
+        for (size_t i = 0; i < listVertex.size(); ++i) {
+            const int32_t first = sliceStart[i / 8] + static_cast<int32_t>(i % 8);
+            if (listLength[i]) body(listVertex[i], first, first + 8 * listLength[i]);
+        }
     }
 };
 

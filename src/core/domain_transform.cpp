@@ -46,8 +46,9 @@ public:
         at_[0] = at;
         for (int i = 1; i < length_; ++i) {
             const int32_t step = std::min(1 + k * std::abs(guide[i] - guide[i - 1]), radius_ + 1);
-            // Whole blocks: what is too much is overwritten by the next pixel.
-            for (int32_t done = 0; done < step; done += kFill) std::fill_n(&firstBehind_[at + 1 + done], kFill, i);
+            // A whole block, because that is fast: what is too much is overwritten by the next pixel.
+            std::fill_n(&firstBehind_[at + 1], kFill, i);
+            if (step > kFill) std::fill_n(&firstBehind_[at + 1 + kFill], step - kFill, i);
             at_[i] = at += step;
         }
         std::fill_n(&firstBehind_[at + 1], radius_, length_);

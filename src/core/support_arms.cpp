@@ -27,8 +27,8 @@ Bytes distance(const Color& a, const Color& b) {
 
 // 255 where the distance lies below the limit (1 to 256), else 0.
 Bytes below(Bytes distance, int limit) {
-    return hn::VecFromMask(kBytes, hn::Eq(hn::SaturatedSub(distance, hn::Set(kBytes, static_cast<uint8_t>(limit - 1))),
-                                          hn::Zero(kBytes)));
+    return hn::VecFromMask(
+        kBytes, hn::Eq(hn::SaturatedSub(distance, hn::Set(kBytes, static_cast<uint8_t>(limit - 1))), hn::Zero(kBytes)));
 }
 
 // The image with room beside its rows, so that a vector may reach over their ends, and which steps between
@@ -41,24 +41,17 @@ public:
           memory_(plane_ * 5) {
         runBands(pool, freeBands(pool, rows_), rows_, 1, [&](int, int first, int end) {
             for (int y = first; y < end; ++y) {
+                const uint8_t *here[3], *below[3];
                 for (int c = 0; c < 3; ++c) {
+                    here[c] = channels[c][y];
+                    below[c] = channels[c][std::min(y + 1, rows_ - 1)];
                     uint8_t* row = at(c, y, -margin_);
                     std::memset(row, 0, pitch_);
-                    std::memcpy(row + margin_, channels[c][y], cols_);
+                    std::memcpy(row + margin_, here[c], cols_);
                 }
-            }
-        });
-        runBands(pool, freeBands(pool, rows_), rows_, 1, [&](int, int first, int end) {
-            for (int y = first; y < end; ++y) {
-                for (int x = 0; x < cols_; x += lanes_) {
-                    const Color here = color(at(0, y, x));
-                    hn::StoreU(below(distance(here, color(at(0, y, x + 1))), rule.edge), kBytes, at(StepRight, y, x));
-                    if (y + 1 < rows_)
-                        hn::StoreU(below(distance(here, color(at(0, y + 1, x))), rule.edge), kBytes,
-                                   at(StepDown, y, x));
-                }
-                std::memset(at(StepRight, y, -margin_), 0, margin_);
-                std::memset(at(StepRight, y, cols_ - 1), 0, margin_ + 1);
+                std::memset(at(StepRight, y, -margin_), 0, pitch_);
+                findSteps(here, here, 1, cols_ - 1, at(StepRight, y, 0));
+                findSteps(here, below, 0, cols_, at(StepDown, y, 0));
             }
         });
     }
@@ -80,6 +73,18 @@ private:
 
     uint8_t* at(int plane, int y, int x) const { return memory_.data() + plane * plane_ + y * pitch_ + margin_ + x; }
 
+    // From the pixels of one row to those `ahead` columns further in another.
+    void findSteps(const uint8_t* const from[3], const uint8_t* const to[3], int ahead, int count,
+                   uint8_t* __restrict steps) const {
+        const uint8_t *a0 = from[0], *a1 = from[1], *a2 = from[2];
+        const uint8_t *b0 = to[0] + ahead, *b1 = to[1] + ahead, *b2 = to[2] + ahead;
+        const auto most = static_cast<uint8_t>(rule_.edge - 1);
+        auto apart = [](uint8_t p, uint8_t q) { return static_cast<uint8_t>(std::max(p, q) - std::min(p, q)); };
+        for (int x = 0; x < count; ++x)
+            steps[x] =
+                std::max(std::max(apart(a0[x], b0[x]), apart(a1[x], b1[x])), apart(a2[x], b2[x])) <= most ? 255 : 0;
+    }
+
     Color color(const uint8_t* p) const {
         return {{hn::LoadU(kBytes, p), hn::LoadU(kBytes, p + plane_), hn::LoadU(kBytes, p + 2 * plane_)}};
     }
@@ -89,9 +94,9 @@ private:
         Bytes growing = hn::Set(kBytes, 255), arm = hn::Zero(kBytes);
         for (int n = 1; n <= longest; ++n, steps += stride) {
             pixel += stride;
-            growing = hn::And(growing, hn::And(hn::LoadU(kBytes, steps),
-                                               below(distance(own, color(pixel)),
-                                                     n <= rule_.nearLength ? rule_.near : rule_.far)));
+            growing = hn::And(
+                growing, hn::And(hn::LoadU(kBytes, steps),
+                                 below(distance(own, color(pixel)), n <= rule_.nearLength ? rule_.near : rule_.far)));
             if (hn::AllTrue(kBytes, hn::Eq(growing, hn::Zero(kBytes)))) break;
             arm = hn::Sub(arm, growing);
         }

@@ -14,11 +14,11 @@ struct SupportArms {
 // A colour distance is the largest difference of the three channels. Every limit is the first value that stops an
 // arm.
 struct SupportArmRule {
-    int edge;        // between a pixel of the arm and the next one; 256 for none
-    int near;        // between the arm's own pixel and one up to nearLength away
-    int far;         // the same beyond nearLength
+    int edge;  // between a pixel of the arm and the next one; 256 for none
+    int near;  // between the arm's own pixel and one up to nearLength away
+    int far;   // the same beyond nearLength
     int nearLength;
-    int length;      // an arm is shorter than this; at most 256
+    int length;  // an arm is shorter than this; at most 256
 };
 
 // channels: three planes of one size.

@@ -48,7 +48,7 @@ uint32_t cleanSkinMask(ParallelEngine* pool, cv::Mat* mask) {
     return status;
 }
 
-uint32_t repairBox(const CleanupImages& images, const FaceRect& box) {
+uint32_t repairBox(CleanupImages& images, const FaceRect& box) {
     const cv::Rect region = dispExpandBox(box, images.disparity.rows, images.disparity.cols, 0.2f);
     if (region.empty()) return QVX_OK;
     cv::Mat skin(region.size(), CV_8UC1), skinMask(region.size(), CV_8UC1);
@@ -69,13 +69,12 @@ uint32_t repairBox(const CleanupImages& images, const FaceRect& box) {
                              static_cast<float>(emptySkin) / static_cast<float>(region.area()) > 0.2f;
     if (const uint32_t status = cleanSkinMask(images.pool, &skinMask)) return status;
 
-    cv::Mat disparities = images.disparity, confidences = images.confidence;
     const cv::Rect inner = cv::Rect(box.left, box.top, box.right - box.left, box.bottom - box.top) & region;
     for (int32_t y = inner.y; y < inner.br().y; ++y)
         for (int32_t x = inner.x; x < inner.br().x; ++x) {
             const uint8_t s = skin.at<uint8_t>(y - region.y, x - region.x);
-            uint8_t& d = disparities.at<uint8_t>(y, x);
-            int32_t& confidence = confidences.at<int32_t>(y, x);
+            uint8_t& d = images.disparity.at<uint8_t>(y, x);
+            int32_t& confidence = images.confidence.at<int32_t>(y, x);
             if (d == 0) {
                 const bool background = s < 192, face = s >= 225 && skinIsEmpty;
                 d = static_cast<uint8_t>(background ? hi : face ? lo : mid);
@@ -108,7 +107,7 @@ void dispBoostMaskNearBoxes(const cv::Mat& chroma, cv::Mat* mask, const BoxList&
     }
 }
 
-uint32_t dispPostBoxes(const CleanupImages& images, const BoxList& faces, const BoxList& extraBoxes) {
+uint32_t dispPostBoxes(CleanupImages& images, const BoxList& faces, const BoxList& extraBoxes) {
     if (isTheFace(faces, extraBoxes)) return QVX_OK;
     return guarded([&]() -> uint32_t {
         for (int32_t i = 0; i < extraBoxes.count; ++i)
@@ -117,9 +116,9 @@ uint32_t dispPostBoxes(const CleanupImages& images, const BoxList& faces, const 
     });
 }
 
-uint32_t dispPostOptional(const CleanupImages& images, int32_t brightLimit) {
+uint32_t dispPostOptional(CleanupImages& images, int32_t brightLimit) {
     return guarded([&]() -> uint32_t {
-        cv::Mat disparity = images.disparity, confidence = images.confidence, labels;
+        cv::Mat &disparity = images.disparity, &confidence = images.confidence, labels;
         const cv::Mat bright = images.luma > brightLimit;
         const int32_t regions = cv::connectedComponents(bright, labels, 4, CV_32S);
         cv::Mat spread = disparity.clone(), other(spread.size(), CV_8UC1);

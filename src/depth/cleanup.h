@@ -20,7 +20,7 @@ struct CleanupImages {
 // Checks the disparities around the subject against the faces' and pulls the subject to the depth of its face.
 // disparityRange: how many pixels of disparity the 255 steps of the map span. Changes nothing when the faces lie at
 // different depths, or when there are more detected subjects than faces. 0 or 4.
-uint32_t dispPostFaces(const CleanupImages& images, const BoxList& faces, const BoxList& detectorBoxes,
+uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxList& detectorBoxes,
                        int32_t disparityRange);
 
 // A face with its surroundings: grown by f1 to f4 of its size (left, right, top, bottom of the upright face), and
@@ -37,15 +37,15 @@ enum FaceClass : uint8_t {
     kClassDoubtfulSolid = 255
 };
 // Fills gaps and replaces outliers around the face when the region is clean enough for it. 0 or 4.
-uint32_t dispPostFaceHelper(const CleanupImages& images, const cv::Mat& classes, const FaceRect& outer);
+uint32_t dispPostFaceHelper(CleanupImages& images, const cv::Mat& classes, const FaceRect& outer);
 
 // The rest works on data that the library never sets at present: extra boxes and the engine's clean-up switches.
 
 // Raises the mask where extra boxes show skin.
 void dispBoostMaskNearBoxes(const cv::Mat& chroma, cv::Mat* mask, const BoxList& faces, const BoxList& extraBoxes);
 // Gives the extra boxes' skin and surroundings plausible depths.
-uint32_t dispPostBoxes(const CleanupImages& images, const BoxList& faces, const BoxList& extraBoxes);
+uint32_t dispPostBoxes(CleanupImages& images, const BoxList& faces, const BoxList& extraBoxes);
 // Repairs overexposed areas, where the matching finds nothing or nonsense.
-uint32_t dispPostOptional(const CleanupImages& images, int32_t brightLimit);
+uint32_t dispPostOptional(CleanupImages& images, int32_t brightLimit);
 // Trusts the far ends of the picture less, unless a face fills much of it.
 void dispPostFinish(const RefocusEngine& engine, cv::Mat* confidence);

@@ -7,7 +7,7 @@
 #include "engine/refocus_engine.h"
 
 // Works out the map for a capture taken at 0, 90, 180 or 270 degrees (A) or at any other angle (B). The engine
-// must be QVX_FULL and calibrated. Both images: NV21 or both NV12.
+// must be QVX_FULL and calibrated. The images are both NV21 or both NV12.
 //
 // Answers 1 for an engine that only renders, 2 for arguments that don't fit, 4 when memory runs out, 5 when the
 // views can't be brought together, else the status of the stage that failed. After a failure the engine holds an

@@ -102,12 +102,11 @@ uint32_t classifyNear(const CleanupImages& images, const FaceRect& face, int32_t
 }
 
 // Near pixels that the mask doesn't know, in places with little texture, are probably background.
-void doubtNearPixels(const CleanupImages& images, const cv::Mat& classes) {
-    cv::Mat changed = images.confidence;
+void doubtNearPixels(CleanupImages& images, const cv::Mat& classes) {
     for (int32_t y = 0; y < classes.rows; ++y) {
         const uint8_t *kind = classes.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
         const uint8_t* mask = images.mask.ptr<uint8_t>(y);
-        uint32_t* confidence = changed.ptr<uint32_t>(y);
+        uint32_t* confidence = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < classes.cols; ++x) {
             if (support[x] <= 15 && kind[x] == kClassDoubtful)
                 confidence[x] = (confidence[x] * mask[x]) >> 7;
@@ -178,11 +177,11 @@ void fillHolesOnLine(const Line& line, int32_t limit, uint8_t fill) {
 }
 
 // Along the rows for a face that is upright or upside down, else down the columns: across the body either way.
-void fillMaskHoles(const CleanupImages& images, const cv::Mat& holes, uint32_t faceCode, const Depths& depths) {
+void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCode, const Depths& depths) {
     if (faceCode < 1 || faceCode > 4) return;
     const float fill = static_cast<float>(depths.highest - depths.nearLimit) / 3 + depths.nearLimit + 0.5f;
     const uint8_t fillByte = clampToByte(static_cast<int32_t>(fill));
-    cv::Mat disparity = images.disparity, confidence = images.confidence;
+    cv::Mat &disparity = images.disparity, &confidence = images.confidence;
     const bool rows = faceCode == 1 || faceCode == 4;
     for (int32_t i = 0; i < (rows ? holes.rows : holes.cols); ++i) {
         const int32_t y = rows ? i : 0, x = rows ? 0 : i;
@@ -194,8 +193,8 @@ void fillMaskHoles(const CleanupImages& images, const cv::Mat& holes, uint32_t f
 }
 
 // Pulls the inside of the mask to the depth of the face.
-uint32_t pushSubject(const CleanupImages& images, const Depths& depths, int32_t range) {
-    cv::Mat inside(images.mask.size(), CV_8UC1), disparity = images.disparity, confidence = images.confidence;
+uint32_t pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
+    cv::Mat inside(images.mask.size(), CV_8UC1);
     if (const uint32_t status = min3(images.pool, images.mask, &inside)) return status;
     const bool shallow = static_cast<double>(depths.levels) <= 3.2;
     const float onePixel = 255.0f / static_cast<float>(range);
@@ -203,8 +202,8 @@ uint32_t pushSubject(const CleanupImages& images, const Depths& depths, int32_t 
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
     for (int32_t y = 0; y < inside.rows; ++y) {
         const uint8_t *m = inside.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
-        uint8_t* d = disparity.ptr<uint8_t>(y);
-        uint32_t* c = confidence.ptr<uint32_t>(y);
+        uint8_t* d = images.disparity.ptr<uint8_t>(y);
+        uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
             const uint32_t trust = 64u * m[x];
             if (shallow) {
@@ -243,7 +242,7 @@ void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_
               std::min(bottom + margin, rows - 1)};
 }
 
-uint32_t dispPostFaces(const CleanupImages& images, const BoxList& faces, const BoxList& detectorBoxes,
+uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxList& detectorBoxes,
                        int32_t disparityRange) {
     if (faces.count < 1 || detectorBoxes.count > faces.count) return QVX_OK;
     return guarded([&]() -> uint32_t {

@@ -48,19 +48,18 @@ uint32_t dispSpreadExtremes(ParallelEngine* pool, bool largest, cv::Mat* image) 
 }
 
 // far and near: the spread values around each pixel of the region. hi and lo: the region's range of disparities.
-void dispFillFaceBox(const CleanupImages& images, const cv::Rect& region, const cv::Mat& far, const cv::Mat& near,
-                     int32_t hi, int32_t lo) {
+void dispFillFaceBox(CleanupImages& images, const cv::Rect& region, const cv::Mat& far, const cv::Mat& near, int32_t hi,
+                     int32_t lo) {
     const int32_t range = hi - lo, quarter = range >> 2;
     const int32_t lowLimit = lo + quarter, highLimit = hi - quarter;
-    cv::Mat disparities = images.disparity, confidences = images.confidence;
     for (int32_t y = 0; y < region.height; ++y)
         for (int32_t x = 0; x < region.width; ++x) {
             const int32_t row = region.y + y, col = region.x + x;
             const int32_t mask = images.mask.at<uint8_t>(row, col), candidate = images.candidate.at<uint8_t>(row, col);
             const int32_t farAround = std::max(std::min<int32_t>(far.at<uint8_t>(y, x), hi), lo);
             const int32_t nearAround = std::min(std::max<int32_t>(near.at<uint8_t>(y, x), lo), hi);
-            uint8_t& disparity = disparities.at<uint8_t>(row, col);
-            uint32_t& confidence = reinterpret_cast<uint32_t&>(confidences.at<int32_t>(row, col));
+            uint8_t& disparity = images.disparity.at<uint8_t>(row, col);
+            uint32_t& confidence = reinterpret_cast<uint32_t&>(images.confidence.at<int32_t>(row, col));
             auto set = [&](int32_t value, uint32_t trust) {
                 disparity = static_cast<uint8_t>(value);
                 confidence = trust;
@@ -84,7 +83,7 @@ void dispFillFaceBox(const CleanupImages& images, const cv::Rect& region, const 
 
 }  // namespace
 
-uint32_t dispPostFaceHelper(const CleanupImages& images, const cv::Mat& classes, const FaceRect& outer) {
+uint32_t dispPostFaceHelper(CleanupImages& images, const cv::Mat& classes, const FaceRect& outer) {
     if (outer.right <= outer.left || outer.bottom <= outer.top) return QVX_OK;
     return guarded([&]() -> uint32_t {
         const cv::Rect region(outer.left, outer.top, outer.right - outer.left, outer.bottom - outer.top);

@@ -83,8 +83,8 @@ private:
         angle = anyAngle ? e.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
-        dispRotateDetectorBoxes(&e, &detected, angle);
         searching = finder && faces.count > 0 && finder->start(main, angle);
+        dispRotateDetectorBoxes(&e, &detected, angle);
         return QVX_OK;
     }
 
@@ -139,7 +139,6 @@ private:
         PipelineBodyArgs body;
         body.engine = &e;
         body.anyAngle = anyAngle;
-        body.solverRuns = !searching;
         body.pictureLongSide = std::max(main.width, main.height);
         body.viewAngle = request.viewAngle;
         body.luma = e.work[e.calibrated ? Engine::RectLuma : Engine::GuideLuma];

@@ -7,7 +7,8 @@
 class SubjectMaskFinder {
 public:
     virtual ~SubjectMaskFinder() = default;
-    // angle: the clockwise turn into working orientation. False: this capture gets no mask.
+    // angle: the clockwise turn into working orientation, in which the engine's faces are already. Its detected
+    // subjects still lie in the picture as it came; they are turned before finish(). False: this capture gets no mask.
     virtual bool start(const ImageDesc& main, int32_t angle) = 0;
     // Waits for the search that start() began; called once for each. mask has the working size and orientation: 0 to
     // 255, how likely a pixel belongs to the subject. Null when the call has failed meanwhile. False without a mask.

@@ -52,25 +52,22 @@ cv::Mat withoutBlackFrame(const cv::Mat& view) {
     return out;
 }
 
-// The matcher searches at most 128 disparities, some of them as a margin around the range it is given. Of a wider
-// range it would lose the near end, and near things would come back as background; false matches alone can make it so
-// wide. Give up the far end instead: what is lost there is filled with the farthest depth around it anyway. Only when
-// most matches are farther still, the near end was the false one.
+// The matcher searches at most 128 disparities, some of them as a margin around the range it is given, and of a wider
+// range it would lose the near end: near things would come back as background. Give up the far end instead, whose gaps
+// are filled with the farthest depth around them anyway. Mostly a few false matches make the range so wide, so the
+// outermost fiftieths count only as far as there is room.
 void limitRange(SelfCalibArgs* found) {
     constexpr int32_t kWidest = 105;
-    if (int64_t(found->maxDisparity) - found->minDisparity <= kWidest) return;
+    if (int64_t(found->maxDisparity) - found->minDisparity <= kWidest || found->matchCount < 1) return;
     std::vector<float> shifts;
     for (int32_t i = 0; i < found->matchCount; ++i) shifts.push_back(found->matchesOut[i].x1 - found->matchesOut[i].x2);
     std::sort(shifts.begin(), shifts.end());
-    const auto top = std::upper_bound(shifts.begin(), shifts.end(), static_cast<float>(found->maxDisparity));
-    for (auto end = top; end != shifts.begin(); --end) {
-        const int32_t nearest = static_cast<int32_t>(std::ceil(end[-1]));
-        const auto first = std::lower_bound(shifts.begin(), end, static_cast<float>(nearest - kWidest));
-        if (2 * (end - first) < top - shifts.begin()) continue;
-        found->minDisparity = static_cast<int32_t>(std::floor(*first));
-        found->maxDisparity = nearest;
-        return;
-    }
+    const size_t outer = shifts.size() / 50;
+    const int32_t least = found->minDisparity, most = found->maxDisparity;
+    const int32_t far = std::clamp(static_cast<int32_t>(std::floor(shifts[outer])), least, most);
+    const int32_t near = std::clamp(static_cast<int32_t>(std::ceil(shifts[shifts.size() - 1 - outer])), least, most);
+    found->maxDisparity = std::max(near, std::min(most, far + kWidest));
+    found->minDisparity = std::max(least, found->maxDisparity - kWidest);
 }
 
 }  // namespace
@@ -78,7 +75,7 @@ void limitRange(SelfCalibArgs* found) {
 uint32_t dispPipelineBody(PipelineBodyArgs& args) {
     RefocusEngine& e = *args.engine;
     const cv::Mat &luma = args.luma, &chroma = args.chroma, &second = args.secondView;
-    if (!e.poolWide || !e.poolPairB || !luma.isContinuous() || !second.isContinuous()) return QVX_BAD_ARGUMENT;
+    if (!e.poolWide || !luma.isContinuous() || !second.isContinuous()) return QVX_BAD_ARGUMENT;
     ParallelEngine* pool = e.poolWide.get();
     const int32_t rows = luma.rows, cols = luma.cols, longSide = std::max(rows, cols);
     const cv::Rect window(args.offset, luma.size());
@@ -88,7 +85,7 @@ uint32_t dispPipelineBody(PipelineBodyArgs& args) {
         const cv::Mat first = args.anyAngle ? withoutBlackFrame(luma) : luma;
         const cv::Mat seen = args.anyAngle ? withoutBlackFrame(second) : ownSize ? second(window).clone() : second;
         SelfCalibArgs found;
-        found.pool = args.solverRuns ? e.poolPairB.get() : pool;
+        found.pool = pool;
         found.img1 = first.data, found.img2 = seen.data;
         found.width = cols, found.height = rows, found.pitch = pitchOf(luma);
         found.focal = focalLength(args, longSide);

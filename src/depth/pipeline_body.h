@@ -7,8 +7,7 @@
 
 struct PipelineBodyArgs {
     RefocusEngine* engine = nullptr;
-    bool anyAngle = false;    // pipeline B: only part of each row is valid
-    bool solverRuns = false;  // the bilateral solver is being made meanwhile, on pools of its own
+    bool anyAngle = false;  // pipeline B: only part of each row is valid
 
     int32_t pictureLongSide = 0;  // of the main picture as it came, pixels
     float viewAngle = 0;          // degrees; used without a calibration

@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "core/domain_transform.h"
-#include "depth/map_median.h"
 #include "platform/image_ops.h"
 #include "platform/status.h"
 
@@ -183,8 +182,10 @@ uint32_t dispRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Mat
         const uint32_t status = bilatRefine(pool, solver, confidence, disparity);
         if (status != QVX_OK) return status;
         cv::Mat median(disparity->size(), CV_8UC1);
-        dispMapMedian(pool, *disparity, &median);
-        *disparity = median;
+        const uint32_t filtered =
+            imgMedianFilter(pool, 8, disparity->data, static_cast<int32_t>(disparity->step[0]), median.data,
+                            static_cast<int32_t>(median.step[0]), median.cols, median.rows, 7);
+        if (filtered == QVX_OK) *disparity = median;  // else the map is smaller than the window
         return dtfFilter(pool, disparity, 1, 16.0f, 8.0f);
     });
 }

@@ -1,17 +1,9 @@
 // Reads and writes disparity blobs. Blobs come from files: nothing in them is trusted before it is checked.
 #include "engine/disparity_blob.h"
 
-#include "platform/memory.h"
-
 namespace {
 
 constexpr uint32_t kTag = 0xFFFF0001;
-
-uint32_t wordAt(const uint8_t* p) {
-    uint32_t word;
-    MMemCpy(&word, p, sizeof word);
-    return word;
-}
 
 }  // namespace
 

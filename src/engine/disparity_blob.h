@@ -9,7 +9,15 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/memory.h"
 #include "quorvex_velantra.h"
+
+// Stored words start at any address.
+inline uint32_t wordAt(const void* p) {
+    uint32_t word;
+    MMemCpy(&word, p, sizeof word);
+    return word;
+}
 
 struct DisparityFace {
     uint32_t value;  // orientation code, 1 to 4

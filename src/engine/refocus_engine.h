@@ -46,7 +46,7 @@ struct RefocusEngine {
     uint32_t mode = 0;  // QVX_FULL or QVX_RENDER_ONLY
 
     // Pools. poolWide: row bands of the pipelines and the renderer. poolPairA: the bilateral solver's grid
-    // bands. poolPairB: self-calibration beside the solver. poolSingle: the solver task.
+    // bands. poolPairB: the depth sensor's maps. poolSingle: the solver task.
     TaskPool poolWide, poolPairA, poolPairB, poolSingle;
 
     // The running disparity call: its memory manager and the two borrowed images.

@@ -14,12 +14,6 @@ constexpr uint32_t kHeaderBytes = 32, kPreambleBytes = 1024, kDataOffset = kHead
 constexpr uint32_t kChunks = 50, kChunkBytes = 1024, kSeparatorBytes = 128;
 constexpr uint32_t kChunkStride = kChunkBytes + kSeparatorBytes;
 
-uint32_t wordAt(const uint8_t* p) {
-    uint32_t word;
-    MMemCpy(&word, p, sizeof word);
-    return word;
-}
-
 // The engine's map; faces gives it a place for its faces.
 DisparityBlobView viewOf(const RefocusEngine& engine, DisparityFace faces[16]) {
     DisparityBlobView view;

@@ -10,12 +10,6 @@
 
 namespace {
 
-uint32_t wordAt(const void* p) {
-    uint32_t word;
-    MMemCpy(&word, p, sizeof word);
-    return word;
-}
-
 void beginRender(StillContext& context, const ImageDesc& source) {
     context.sourceWidth = source.width;
     context.sourceHeight = source.height;

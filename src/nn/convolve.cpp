@@ -42,35 +42,18 @@ struct Patch {
 // ---- Orders of adding one channel's products ------------------------------------
 
 // v, product of tap t = x(t) * w(t); the result is the new sum.
-struct InOrder {
+// Nine products in C fused chains: the first goes on from the sum, chain c has the taps c, c + C, ...
+template <int C>
+struct Chains {
     template <class V, class X, class W>
     static V add(V v, const X& x, const W& w, bool) {
-        for (int t = 0; t < 9; ++t) v = hn::MulAdd(w(t), x(t), v);
-        return v;
-    }
-};
-
-struct TwoChains {
-    template <class V, class X, class W>
-    static V add(V v, const X& x, const W& w, bool) {
-        v = hn::MulAdd(w(0), x(0), v);
-        V other = hn::Mul(w(1), x(1));
-        for (int t = 2; t < 9; t += 2) v = hn::MulAdd(w(t), x(t), v);
-        for (int t = 3; t < 9; t += 2) other = hn::MulAdd(w(t), x(t), other);
-        return hn::Add(v, other);
-    }
-};
-
-struct Columns3x3 {
-    template <class V, class X, class W>
-    static V add(V v, const X& x, const W& w, bool) {
-        V second = hn::Mul(w(1), x(1)), third = hn::Mul(w(2), x(2));
-        for (int t = 0; t < 9; t += 3) v = hn::MulAdd(w(t), x(t), v);
-        for (int t = 3; t < 9; t += 3) {
-            second = hn::MulAdd(w(t + 1), x(t + 1), second);
-            third = hn::MulAdd(w(t + 2), x(t + 2), third);
+        for (int t = 0; t < 9; t += C) v = hn::MulAdd(w(t), x(t), v);
+        for (int c = 1; c < C; ++c) {
+            V chain = hn::Mul(w(c), x(c));
+            for (int t = c + C; t < 9; t += C) chain = hn::MulAdd(w(t), x(t), chain);
+            v = hn::Add(v, chain);
         }
-        return hn::Add(hn::Add(v, second), third);
+        return v;
     }
 };
 
@@ -127,6 +110,38 @@ HWY_INLINE void sumTile(D d, const Sums& sums, int channel, const float* const* 
         }
 }
 
+// The same with each input channel's products in C chains.
+template <int C, int M, int N, class D>
+HWY_INLINE void sumChainTile(D d, const Sums& sums, int channel, const float* const* in, float* const* out) {
+    using V = hn::Vec<D>;
+    const float* weights[M];
+    V acc[M][N], chain[M][N];
+    for (int m = 0; m < M; ++m) {
+        weights[m] = sums.weights + size_t(channel + m) * sums.count;
+        for (V& sum : acc[m]) sum = sums.bias ? hn::Set(d, sums.bias[channel + m]) : hn::Zero(d);
+    }
+    const auto addTap = [&](int k, V(&to)[M][N]) {
+        V x[N];
+        for (int n = 0; n < N; ++n) x[n] = hn::LoadU(d, in[n] + ptrdiff_t(sums.offsets[k]));
+        for (int m = 0; m < M; ++m) {
+            const V w = hn::Set(d, weights[m][k]);
+            for (int n = 0; n < N; ++n) to[m][n] = hn::MulAdd(w, x[n], to[m][n]);
+        }
+    };
+    for (int k = 0; k < sums.count; k += 9) {
+        for (int t = 0; t < 9; t += C) addTap(k + t, acc);
+        for (int c = 1; c < C; ++c) {
+            for (auto& row : chain)
+                for (V& sum : row) sum = hn::Zero(d);
+            for (int t = c; t < 9; t += C) addTap(k + t, chain);
+            for (int m = 0; m < M; ++m)
+                for (int n = 0; n < N; ++n) acc[m][n] = hn::Add(acc[m][n], chain[m][n]);
+        }
+    }
+    for (int m = 0; m < M; ++m)
+        for (int n = 0; n < N; ++n) hn::StoreU(acc[m][n], d, out[n] + size_t(channel + m) * sums.outPlane);
+}
+
 // One output channel at N places, each input channel's products added as Order says.
 template <class Order, int N, class D>
 HWY_INLINE void sumOrdered(D d, const Sums& sums, int channel, const float* const* in, float* const* out) {
@@ -178,13 +193,19 @@ void forPlaces(const Sums& sums, const Patch& patch, const Kernel& kernel) {
     kernel(d, in, out, places);
 }
 
+// Covers the patch and output channels first .. end - 1 with tiles of M channels at N places.
+template <int M, int N, class Tile>
+void forTiles(const Sums& sums, int first, int end, const Patch& patch, const Tile& tile) {
+    forPlaces<N>(sums, patch, [&](auto d, auto in, auto out, int places) {
+        for (int m = first; m < end; m += M)
+            for (int i = 0; i < places; i += N) tile(d, std::min(m, end - M), in + i, out + i);
+    });
+}
+
 template <int M, int N, bool fused>
 void sumTiles(const Sums& sums, int channels, const Patch& patch) {
-    forPlaces<N>(sums, patch, [&](auto d, auto in, auto out, int places) {
-        for (int m = 0; m < channels; m += M)
-            for (int i = 0; i < places; i += N)
-                sumTile<M, N, fused>(d, sums, std::min(m, channels - M), in + i, out + i);
-    });
+    forTiles<M, N>(sums, 0, channels, patch,
+                   [&](auto d, int channel, auto in, auto out) { sumTile<M, N, fused>(d, sums, channel, in, out); });
 }
 
 template <bool fused>
@@ -197,12 +218,16 @@ void sumChannels(const Sums& sums, int channels, const Patch& patch) {
         sumTiles<1, 8, fused>(sums, channels, patch);
 }
 
+template <int C, int M, int N>
+void sumInChains(const Sums& sums, int first, const Patch& patch) {
+    forTiles<M, N>(sums, first, sums.channels, patch,
+                   [&](auto d, int channel, auto in, auto out) { sumChainTile<C, M, N>(d, sums, channel, in, out); });
+}
+
 template <class Order>
-void sumChannelsOrdered(const Sums& sums, int first, const Patch& patch) {
-    forPlaces<4>(sums, patch, [&](auto d, auto in, auto out, int places) {
-        for (int m = first; m < sums.channels; ++m)
-            for (int i = 0; i < places; i += 4) sumOrdered<Order, 4>(d, sums, m, in + i, out + i);
-    });
+void sumOrderedChannels(const Sums& sums, const Patch& patch) {
+    forTiles<1, 4>(sums, 0, sums.channels, patch,
+                   [&](auto d, int channel, auto in, auto out) { sumOrdered<Order, 4>(d, sums, channel, in, out); });
 }
 
 // A 3 x 3 window over one input channel: the nine weights stay in registers.
@@ -231,10 +256,10 @@ void sumOneChannel3x3(const Sums& sums, int channel, const Patch& patch) {
 void sumPatch(const Sums& sums, const Patch& patch) {
     if (sums.count == 9 && patch.columns >= kLanes) {
         if (sums.order == SumOrder::Fused) {
-            for (int m = 0; m < sums.channels; ++m) sumOneChannel3x3<InOrder>(sums, m, patch);
+            for (int m = 0; m < sums.channels; ++m) sumOneChannel3x3<Chains<1>>(sums, m, patch);
             return;
         }
-        if (sums.order == SumOrder::Fused3x3 && sums.channels == 1) return sumOneChannel3x3<TwoChains>(sums, 0, patch);
+        if (sums.order == SumOrder::Fused3x3 && sums.channels == 1) return sumOneChannel3x3<Chains<2>>(sums, 0, patch);
     }
     switch (sums.order) {
         case SumOrder::BiasLast:
@@ -243,11 +268,12 @@ void sumPatch(const Sums& sums, const Patch& patch) {
         case SumOrder::FusedPlane: return sumChannels<true>(sums, sums.channels, patch);
         case SumOrder::Fused3x3:
             sumChannels<true>(sums, sums.channels & ~1, patch);
-            if (sums.channels & 1) sumChannelsOrdered<TwoChains>(sums, sums.channels - 1, patch);
+            if (sums.channels & 1) sumInChains<2, 1, 6>(sums, sums.channels - 1, patch);
             return;
-        case SumOrder::Columns3x3: return sumChannelsOrdered<Columns3x3>(sums, 0, patch);
-        case SumOrder::Lanes4x4: return sumChannelsOrdered<Lanes4x4>(sums, 0, patch);
-        case SumOrder::Pairs2x2: return sumChannelsOrdered<Pairs2x2>(sums, 0, patch);
+        case SumOrder::Columns3x3:
+            return sums.channels > 1 ? sumInChains<3, 2, 3>(sums, 0, patch) : sumInChains<3, 1, 6>(sums, 0, patch);
+        case SumOrder::Lanes4x4: return sumOrderedChannels<Lanes4x4>(sums, patch);
+        case SumOrder::Pairs2x2: return sumOrderedChannels<Pairs2x2>(sums, patch);
     }
 }
 

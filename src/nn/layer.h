@@ -1,5 +1,5 @@
-// What every layer kind is made of. A kind is one file in layers/ with a class derived from
-// McnnLayerUnit, and one row of the table in layer_table.cpp.
+// What every layer kind is made of. A kind is one file in layers/ with a class derived from McnnLayerUnit
+// (shuffle_channel.cpp is a short one), and one row of the table in layer_table.cpp.
 #pragma once
 
 #include <cstdint>

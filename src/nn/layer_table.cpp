@@ -1,4 +1,5 @@
-// Every layer kind that a description can name. A new one is a file in layers/ and a row here.
+// Every layer kind that a description can name. A new one is a file in layers/, its constructor's name in
+// the list and a row in the table.
 #include "nn/layer.h"
 #include "nn/layers/input_image.h"
 

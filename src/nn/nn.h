@@ -53,7 +53,7 @@ struct McnnRunRecord {
     uint32_t reserved2;
     McnnNetImage inputs[kNetImages];
     McnnNetImage outputs[kNetImages];
-    int32_t iThreadNum;  // 0 means 4
+    int32_t iThreadNum;  // 0 means 4; at most 16 run
 };
 
 struct McnnClRunRecord {

@@ -1,7 +1,7 @@
 // Colour conversion of whole photographs on the pool.
 #include "platform/image_ops.h"
 #include "platform/mcv/converters.h"
-#include "platform/numeric.h"
+#include "platform/yuv_pixel.h"
 
 namespace {
 
@@ -53,12 +53,7 @@ void imgNV21ToBGR24Q14Bands(ParallelEngine* pool, int32_t threads, const uint8_t
         for (int row = first; row < end; ++row) {
             const uint8_t *luma = y + int64_t(row) * yPitch, *chroma = vu + int64_t(row) * vuPitch;
             uint8_t* out = dst + int64_t(row) * dstPitch;
-            for (int x = 0; x < width; ++x) {
-                const int scaled = luma[x] * 16384 + 8192, v = chroma[2 * x] - 128, u = chroma[2 * x + 1] - 128;
-                out[3 * x] = clampToByte((scaled + 29049 * u) >> 14);
-                out[3 * x + 1] = clampToByte((scaled - 11698 * v - 5636 * u) >> 14);
-                out[3 * x + 2] = clampToByte((scaled + 22987 * v) >> 14);
-            }
+            for (int x = 0; x < width; ++x) yuvToBgr(luma[x], chroma[2 * x + 1], chroma[2 * x], out + 3 * x);
         }
     });
 }

@@ -55,8 +55,12 @@ public:
             const uintptr_t at = it->first;
             const size_t rest = it->second > need ? it->second - need : 0;
             used_.emplace(at, it->second - rest);
-            free_.erase(it);
-            if (rest) free_[at + need] = rest;
+            auto piece = free_.extract(it);
+            if (rest) {
+                piece.key() = at + need;
+                piece.mapped() = rest;
+                free_.insert(std::move(piece));
+            }
             return reinterpret_cast<void*>(at);
         }
         void* block = heapAlloc(size);
@@ -70,30 +74,29 @@ public:
         return block;
     }
 
+    // Destructors call this: it moves the books' entries and never needs memory itself.
     void release(void* block) {
         const uintptr_t at = reinterpret_cast<uintptr_t>(block);
         std::lock_guard<std::mutex> lock(mutex_);
-        auto used = used_.find(at);
-        if (used == used_.end()) return;
-        size_t size = used->second;
-        used_.erase(used);
+        auto piece = used_.extract(at);
+        if (piece.empty()) return;
         if (!inside(at)) {
             std::free(block);
             return;
         }
         auto next = free_.lower_bound(at);
-        if (next != free_.end() && at + size == next->first) {
-            size += next->second;
+        if (next != free_.end() && at + piece.mapped() == next->first) {
+            piece.mapped() += next->second;
             next = free_.erase(next);
         }
         if (next != free_.begin()) {
             auto before = std::prev(next);
             if (before->first + before->second == at) {
-                before->second += size;
+                before->second += piece.mapped();
                 return;
             }
         }
-        free_[at] = size;
+        free_.insert(std::move(piece));
     }
 
 private:

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/image_ops.h"
+#include "platform/numeric.h"
 #include "platform/status.h"
 
 namespace {
@@ -105,7 +106,7 @@ void imgLogToneLut(uint8_t lut[256], double gain, double whitePoint) {
             continue;
         }
         const double lifted = std::log((255 / whitePoint) * ((gain - 1) * (v / 255.0)) + 1) / std::log(gain);
-        lut[v] = uint8_t(std::min(lifted * 255 + 0.5, 255.0));
+        lut[v] = saturateToInt<uint8_t>(lifted * 255 + 0.5);
     }
     if (gain > 1) lut[0] = lut[1];
 }

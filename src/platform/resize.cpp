@@ -17,16 +17,13 @@ int buildPositions(int size, int count, int32_t* out) {
     const float scale = float(size) / float(count);
     int clamped = count;
     for (int d = 0; d < count; ++d) {
-        const float s = scale * (float(d) + 0.5f) - 0.5f;
+        const float s = std::max(scale * (float(d) + 0.5f) - 0.5f, 0.0f);
         const int i = int(s);
-        const float f = s - float(i);
-        if (f < 0) {
-            out[d] = position(0, 0);
-        } else if (i >= size - 1) {
+        if (i >= size - 1) {
             out[d] = position(size - 1, 0);
             clamped = std::min(clamped, d);
         } else {
-            out[d] = position(i, int(f * 128 + 0.5f));
+            out[d] = position(i, int((s - float(i)) * 128 + 0.5f));
         }
     }
     return clamped;

@@ -14,6 +14,10 @@ struct Rgb {
     uint8_t channel[3];
 };
 
+// A vector holds a whole number of them.
+template <class T>
+constexpr bool kWhole = 16 % sizeof(T) == 0;
+
 // Turns a square tile of one vector by as many rows: each round deals out the elements of two rows by turns.
 template <class T>
 void transposeTile(const uint8_t* src, ptrdiff_t srcPitch, uint8_t* dst, ptrdiff_t dstPitch) {
@@ -35,12 +39,12 @@ void transposeTile(const uint8_t* src, ptrdiff_t srcPitch, uint8_t* dst, ptrdiff
 // destination rows are written from end to end. Pitches may be negative.
 template <class T>
 void transpose(const uint8_t* src, ptrdiff_t srcPitch, int columns, int rows, uint8_t* dst, ptrdiff_t dstPitch) {
-    constexpr int kSide = 16 / sizeof(T);
+    constexpr int kSide = kWhole<T> ? 16 / sizeof(T) : 16;
     for (int x0 = 0; x0 < columns; x0 += kSide) {
         const int x1 = std::min(columns, x0 + kSide);
         for (int y0 = 0; y0 < rows; y0 += kSide) {
             const int y1 = std::min(rows, y0 + kSide);
-            if constexpr (16 % sizeof(T) == 0) {
+            if constexpr (kWhole<T>) {
                 if (x1 - x0 == kSide && y1 - y0 == kSide) {
                     transposeTile<T>(src + y0 * srcPitch + x0 * sizeof(T), srcPitch,
                                      dst + x0 * dstPitch + y0 * sizeof(T), dstPitch);
@@ -55,8 +59,22 @@ void transpose(const uint8_t* src, ptrdiff_t srcPitch, int columns, int rows, ui
 }
 
 template <class T>
-void reverseRow(const uint8_t* src, int width, uint8_t* dst) {
-    for (int x = 0; x < width; ++x) std::memcpy(dst + x * sizeof(T), src + (width - 1 - x) * sizeof(T), sizeof(T));
+void reverseRow(const uint8_t* src, ptrdiff_t width, uint8_t* __restrict dst) {
+    constexpr ptrdiff_t kBytes = sizeof(T);
+    for (ptrdiff_t x = 0; x < width; ++x) {
+        T element;
+        std::memcpy(&element, src + (width - 1 - x) * kBytes, kBytes);
+        std::memcpy(dst + x * kBytes, &element, kBytes);
+    }
+}
+
+void swapPairs(uint8_t* row, int width) {
+    for (int x = 0; x < width; ++x) {
+        uint16_t pair;
+        std::memcpy(&pair, row + 2 * x, 2);
+        pair = uint16_t(pair >> 8 | pair << 8);
+        std::memcpy(row + 2 * x, &pair, 2);
+    }
 }
 
 template <class T>
@@ -66,8 +84,8 @@ uint32_t turn(ParallelEngine* pool, int angle, const uint8_t* src, ptrdiff_t src
     if (width < 1 || height < 1) return QVX_OK;
     if (angle == 180) {
         runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
-            for (int y = first; y < end; ++y)
-                reverseRow<T>(src + y * srcPitch, width, dst + (height - 1 - y) * dstPitch);
+            // Upwards, so that the source is read and the destination written in one run each.
+            for (int y = end; y-- > first;) reverseRow<T>(src + y * srcPitch, width, dst + (height - 1 - y) * dstPitch);
         });
         return QVX_OK;
     }
@@ -118,10 +136,7 @@ void mcvRotate(uint32_t angle, const uint8_t* src, int32_t srcPitch, int32_t src
 uint32_t imgSwapChromaBands(ParallelEngine* pool, int32_t threads, cv::Mat* plane) {
     if (threads < 2) pool = nullptr;
     runBands(pool, freeBands(pool, plane->rows), plane->rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) {
-            uint8_t* row = plane->ptr(y);
-            for (int x = 0; x < plane->cols; ++x) std::swap(row[2 * x], row[2 * x + 1]);
-        }
+        for (int y = first; y < end; ++y) swapPairs(plane->ptr(y), plane->cols);
     });
     return QVX_OK;
 }

@@ -1,7 +1,7 @@
 // Scaling by fixed factors: 2:1 and 4:1 block means and 2x enlargement.
 //
-// Samples are read and written as pairs in one 16-bit load or store. Means don't care which half is which;
-// the enlargement relies on a little-endian processor.
+// The loops load and store neighbouring bytes in one go and add them up in the halves of a wider number. Means don't
+// care which half is which; the enlargement relies on a little-endian processor.
 #include <algorithm>
 #include <cstring>
 
@@ -9,52 +9,81 @@
 
 namespace {
 
-inline uint32_t pairAt(const uint8_t* p) {
-    uint16_t v;
+template <class Number>
+inline Number load(const uint8_t* p) {
+    Number v;
     std::memcpy(&v, p, sizeof v);
     return v;
 }
 
 void halveRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* out) {
     for (int x = 0; x < width; ++x) {
-        const uint32_t p = pairAt(a + 2 * x), q = pairAt(b + 2 * x);
+        const uint32_t p = load<uint16_t>(a + 2 * x), q = load<uint16_t>(b + 2 * x);
         out[x] = uint8_t(((p & 255) + (p >> 8) + (q & 255) + (q >> 8) + 2) >> 2);
     }
 }
 
-// step: elements from one block to the next.
-void meanOfPairsRow(const uint8_t* a, const uint8_t* b, int step, int width, uint8_t* out) {
-    for (int x = 0; x < width; ++x, a += 2 * step, b += 2 * step)
-        for (int c = 0; c < 2; ++c) out[2 * x + c] = uint8_t((a[c] + a[c + 2] + b[c] + b[c + 2] + 2) >> 2);
+// The first and third of four bytes, and the second and fourth, with room to add.
+inline uint32_t evenBytes(uint32_t v) { return v & 0x00FF00FF; }
+inline uint32_t oddBytes(uint32_t v) { return v >> 8 & 0x00FF00FF; }
+inline uint32_t sumOfHalves(uint32_t v) { return (v & 0xFFFF) + (v >> 16); }
+
+// Chroma pairs, with Step of them from one block to the next.
+template <int Step>
+void meanOfPairsRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* out) {
+    for (int x = 0; x < width; ++x) {
+        const uint32_t p = load<uint32_t>(a + 2 * Step * x), q = load<uint32_t>(b + 2 * Step * x);
+        const uint32_t first = sumOfHalves(evenBytes(p) + evenBytes(q)) + 2;
+        const uint32_t second = sumOfHalves(oddBytes(p) + oddBytes(q)) + 2;
+        const uint16_t pair = uint16_t(first >> 2 | second >> 2 << 8);
+        std::memcpy(out + 2 * x, &pair, 2);
+    }
 }
 
 void quarterRow(const uint8_t* src, size_t pitch, int width, uint8_t* out) {
     for (int x = 0; x < width; ++x) {
-        int sum = 0;
-        for (int y = 0; y < 4; ++y)
-            for (int i = 0; i < 4; ++i) sum += src[y * pitch + 4 * x + i];
+        uint32_t sums = 0;
+        for (int y = 0; y < 4; ++y) {
+            const uint32_t v = load<uint32_t>(src + y * pitch + 4 * x);
+            sums += evenBytes(v) + oddBytes(v);
+        }
+        const uint32_t sum = sumOfHalves(sums);
         out[x] = uint8_t((sum + 7 + (sum >> 4 & 1)) >> 4);  // ties to even
     }
 }
 
-// The two destination rows between source rows a and b. Sums of 16 parts, 3 : 1 in each direction.
-void doubleRows(const uint8_t* a, const uint8_t* b, int width, uint8_t* upper, uint8_t* lower) {
-    auto edge = [](int near, int far) { return uint8_t((3 * near + far + 2) >> 2); };
-    upper[0] = edge(a[0], b[0]);
-    lower[0] = edge(b[0], a[0]);
-    for (int x = 0; x < width - 1; ++x) {
-        // Across first: 3 : 1 and 1 : 3 between this column and the next, then the same down.
-        const int acrossA = a[x] + a[x + 1], acrossB = b[x] + b[x + 1];
-        const int a0 = acrossA + 2 * a[x], a1 = acrossA + 2 * a[x + 1];
-        const int b0 = acrossB + 2 * b[x], b1 = acrossB + 2 * b[x + 1];
-        const int down0 = a0 + b0 + 8, down1 = a1 + b1 + 8;
-        const uint16_t pairs[] = {uint16_t((down0 + 2 * a0) >> 4 | (down1 + 2 * a1) >> 4 << 8),
-                                  uint16_t((down0 + 2 * b0) >> 4 | (down1 + 2 * b1) >> 4 << 8)};
-        std::memcpy(upper + 1 + 2 * x, &pairs[0], 2);
-        std::memcpy(lower + 1 + 2 * x, &pairs[1], 2);
+// Puts two pixels between each column and the next, 3 : 1 and 1 : 3. Columns come as 4 parts and half a part more.
+void spread(const uint16_t* columns, int count, uint8_t* __restrict out) {
+    for (int x = 0; x < count; ++x) {
+        const uint16_t both = uint16_t(columns[x] + columns[x + 1]);
+        const uint16_t left = uint16_t(both + 2 * columns[x]), right = uint16_t(both + 2 * columns[x + 1]);
+        const uint16_t pair = uint16_t(left >> 4 | right >> 4 << 8);
+        std::memcpy(out + 2 * x, &pair, 2);
     }
-    upper[2 * width - 1] = edge(a[width - 1], b[width - 1]);
-    lower[2 * width - 1] = edge(b[width - 1], a[width - 1]);
+}
+
+// The two destination rows between source rows a and b: 3 : 1 and 1 : 3 down, then the same across.
+void doubleRows(const uint8_t* a, const uint8_t* b, int width, uint8_t* upper, uint8_t* lower) {
+    constexpr int kStrip = 1024;  // source columns at a time, so that the sums stay in the first-level cache
+    uint16_t up[kStrip + 1], low[kStrip + 1];
+    for (int x0 = 0; x0 < width; x0 += kStrip) {
+        const int last = std::min(kStrip, width - 1 - x0);
+        for (int x = 0; x <= last; ++x) {
+            const int both = a[x0 + x] + b[x0 + x] + 2;
+            up[x] = uint16_t(both + 2 * a[x0 + x]);
+            low[x] = uint16_t(both + 2 * b[x0 + x]);
+        }
+        if (x0 == 0) {
+            upper[0] = uint8_t(up[0] >> 2);
+            lower[0] = uint8_t(low[0] >> 2);
+        }
+        spread(up, last, upper + 2 * x0 + 1);
+        spread(low, last, lower + 2 * x0 + 1);
+        if (x0 + last == width - 1) {
+            upper[2 * width - 1] = uint8_t(up[last] >> 2);
+            lower[2 * width - 1] = uint8_t(low[last] >> 2);
+        }
+    }
 }
 
 template <class Row>
@@ -73,12 +102,12 @@ void imgDownscaleQuarterBands(ParallelEngine* pool, int32_t threads, const cv::M
 
 void imgDownscaleQuarterAltBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst) {
     rowsOf(pool, threads, dst->rows,
-           [&](int y) { meanOfPairsRow(src->ptr(4 * y + 1) + 2, src->ptr(4 * y + 2) + 2, 4, dst->cols, dst->ptr(y)); });
+           [&](int y) { meanOfPairsRow<4>(src->ptr(4 * y + 1) + 2, src->ptr(4 * y + 2) + 2, dst->cols, dst->ptr(y)); });
 }
 
 void imgDownscaleHalfBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst) {
     rowsOf(pool, threads, dst->rows,
-           [&](int y) { meanOfPairsRow(src->ptr(2 * y), src->ptr(2 * y + 1), 2, dst->cols, dst->ptr(y)); });
+           [&](int y) { meanOfPairsRow<2>(src->ptr(2 * y), src->ptr(2 * y + 1), dst->cols, dst->ptr(y)); });
 }
 
 void imgDownscaleNV21Bands(ParallelEngine* pool, int32_t threads, const uint8_t* src, int32_t srcWidth,

@@ -1,17 +1,22 @@
-// The task pool: a ring of pending tasks, a ring of finished ids, and the workers between them.
+// The task pool: a ring of pending tasks, and the workers that empty it. A task has finished when it is neither
+// pending nor with a worker.
+//
+// Waking a thread takes longer than most bands do. So whoever brings work wakes one sleeping worker, and each worker
+// that leaves work behind wakes the next. Nobody falls asleep while something is pending.
 #include "platform/task_pool.h"
 
 #include <pthread.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <exception>
+#include <iterator>
 #include <mutex>
 #include <new>
 #include <string>
@@ -23,7 +28,7 @@ namespace {
 constexpr uint32_t kRing = 32;
 constexpr uint32_t kMaxWorkers = 16;
 constexpr uint32_t kLastId = 0x7FFFFFFF;  // never given
-constexpr uint32_t kBandTask = 0xFFFFFFFF;  // counted by its BandJob instead of the done ring
+constexpr uint32_t kNoId = 0xFFFFFFFF;    // of tasks that nobody waits for by id
 constexpr auto kSpin = std::chrono::microseconds(20);
 
 void* parallelEngineAlloc(MHandle memory, size_t size) {
@@ -63,9 +68,12 @@ struct ParallelEngineTask {
     uint32_t id;
 };
 
-struct WorkerArg {
-    uint32_t index;
-    ParallelEngine* pool;
+struct Worker {
+    ParallelEngine* pool = nullptr;
+    pthread_t thread;
+    uint32_t task = kNoId;  // the id of the one it is at
+    bool asleep = false;
+    std::condition_variable wakeUp;
 };
 
 // One runBands call. Workers and the caller take bands from it until none is left.
@@ -74,7 +82,7 @@ struct BandJob {
     void* body;
     int count;
     std::atomic<int> next{0};
-    std::atomic<int> helpers{0};  // tasks of this job that have not ended
+    std::atomic<int> helpers{0};  // workers that may still be at it
     std::mutex errorMutex;
     std::exception_ptr error;
 
@@ -98,52 +106,68 @@ uint32_t cpus(int which) {
 }  // namespace
 
 struct ParallelEngine {
-    std::mutex taskMutex, doneMutex;
-    std::condition_variable taskAvailable, taskDone;
+    std::mutex mutex;  // guards the ring, the flags and what the workers are at
+    std::condition_variable taskDone;
     ParallelEngineTask tasks[kRing];
     uint32_t taskHead = 0;
-    std::atomic<uint32_t> pending{0};  // written under taskMutex
-    uint32_t done[kRing];
-    uint32_t doneHead = 0, doneCount = 0;
+    std::atomic<uint32_t> pending{0};
     std::atomic<bool> stop{false};
-    pthread_t threads[kMaxWorkers];
+    Worker workers[kMaxWorkers];
     uint32_t threadCount = 0;
-    WorkerArg workerArgs[kMaxWorkers];
     MHandle memory = nullptr;
     uint32_t cpuSlots = 0;
     bool cpusForced = false;
-    uint32_t savedOnline[kMaxWorkers] = {};
+    bool savedOnline[kMaxWorkers] = {};
     uint32_t nextId = 0;
+
+    bool hasNews() const { return pending || stop; }
+
+    // The sleeping worker to wake once the mutex is free; null when nothing is pending or nobody sleeps.
+    Worker* nextSleeper() {
+        if (pending == 0) return nullptr;
+        Worker* end = workers + kMaxWorkers;
+        Worker* sleeper = std::find_if(workers, end, [](const Worker& w) { return w.asleep; });
+        if (sleeper == end) return nullptr;
+        sleeper->asleep = false;
+        return sleeper;
+    }
 };
 
 namespace {
 
+void wake(Worker* worker) {
+    if (worker) worker->wakeUp.notify_one();
+}
+
 void* parallelEngineWorker(void* argument) {
-    ParallelEngine* pool = static_cast<WorkerArg*>(argument)->pool;
+    Worker* self = static_cast<Worker*>(argument);
+    ParallelEngine* pool = self->pool;
     for (;;) {
-        spinUntil([&] { return pool->pending.load(std::memory_order_relaxed) || pool->stop; });
+        spinUntil([pool] { return pool->hasNews(); });
         ParallelEngineTask task;
+        Worker* next;
         {
-            std::unique_lock<std::mutex> lock(pool->taskMutex);
-            pool->taskAvailable.wait(lock, [&] { return pool->pending || pool->stop; });
+            std::unique_lock<std::mutex> lock(pool->mutex);
+            while (!pool->hasNews()) {
+                self->asleep = true;
+                self->wakeUp.wait(lock, [self] { return !self->asleep; });
+            }
             if (pool->stop) return nullptr;
             task = pool->tasks[pool->taskHead];
             pool->taskHead = (pool->taskHead + 1) % kRing;
             --pool->pending;
+            self->task = task.id;
+            next = pool->nextSleeper();
         }
+        wake(next);
         try {
             task.fn(task.arg);
         } catch (...) {
             // A task reports its own failures; one that doesn't must not take the camera app down.
         }
         {
-            std::lock_guard<std::mutex> lock(pool->doneMutex);
-            if (task.id == kBandTask)
-                static_cast<BandJob*>(task.arg)->helpers.fetch_sub(1, std::memory_order_release);
-            else if (pool->doneCount < kRing)
-                pool->done[(pool->doneHead + pool->doneCount++) % kRing] = task.id;
-            else
-                std::puts("Task lost");
+            std::lock_guard<std::mutex> lock(pool->mutex);
+            self->task = kNoId;
         }
         pool->taskDone.notify_all();
     }
@@ -151,11 +175,14 @@ void* parallelEngineWorker(void* argument) {
 
 void stopAndFree(ParallelEngine* pool) {
     {
-        std::lock_guard<std::mutex> lock(pool->taskMutex);
+        std::lock_guard<std::mutex> lock(pool->mutex);
         pool->stop = true;
+        for (Worker& w : pool->workers) {
+            w.asleep = false;
+            w.wakeUp.notify_one();
+        }
     }
-    pool->taskAvailable.notify_all();
-    for (uint32_t i = 0; i < pool->threadCount; ++i) pthread_join(pool->threads[i], nullptr);
+    for (uint32_t i = 0; i < pool->threadCount; ++i) pthread_join(pool->workers[i].thread, nullptr);
     const MHandle memory = pool->memory;
     pool->~ParallelEngine();
     parallelEngineFree(memory, pool);
@@ -183,8 +210,9 @@ ParallelEngine* parallelEngineCreate(MHandle memory, uint32_t threads) {
     const uint32_t wanted =
         std::min(threads ? std::min(threads, pool->cpuSlots) : cpus(_SC_NPROCESSORS_ONLN), kMaxWorkers);
     for (uint32_t i = 0; i < wanted; ++i) {
-        pool->workerArgs[i] = {i, pool};
-        if (pthread_create(&pool->threads[i], nullptr, parallelEngineWorker, &pool->workerArgs[i]) != 0) {
+        Worker& worker = pool->workers[i];
+        worker.pool = pool;
+        if (pthread_create(&worker.thread, nullptr, parallelEngineWorker, &worker) != 0) {
             stopAndFree(pool);
             return nullptr;
         }
@@ -203,31 +231,30 @@ int32_t parallelEngineDestroy(ParallelEngine* pool) {
 int32_t parallelEnginePostTask(ParallelEngine* pool, ParallelEngineFn fn, void* arg) {
     if (!pool) return -1;
     uint32_t id;
+    Worker* sleeper;
     {
-        std::lock_guard<std::mutex> lock(pool->taskMutex);
+        std::lock_guard<std::mutex> lock(pool->mutex);
         if (pool->pending == kRing) return -4;
         id = pool->nextId == kLastId ? 0 : pool->nextId;
         pool->nextId = id + 1;
         pool->tasks[(pool->taskHead + pool->pending) % kRing] = {fn, arg, id};
         ++pool->pending;
+        sleeper = pool->nextSleeper();
     }
-    pool->taskAvailable.notify_one();
+    wake(sleeper);
     return static_cast<int32_t>(id);
 }
 
 int32_t parallelEngineWaitTask(ParallelEngine* pool, uint32_t id) {
     if (!pool) return -1;
-    std::unique_lock<std::mutex> lock(pool->doneMutex);
-    for (;;) {
-        for (uint32_t i = 0; i < pool->doneCount; ++i) {
-            if (pool->done[(pool->doneHead + i) % kRing] != id) continue;
-            for (; i + 1 < pool->doneCount; ++i)
-                pool->done[(pool->doneHead + i) % kRing] = pool->done[(pool->doneHead + i + 1) % kRing];
-            --pool->doneCount;
-            return 0;
-        }
-        pool->taskDone.wait(lock);
-    }
+    std::unique_lock<std::mutex> lock(pool->mutex);
+    pool->taskDone.wait(lock, [&] {
+        for (uint32_t i = 0; i < pool->pending; ++i)
+            if (pool->tasks[(pool->taskHead + i) % kRing].id == id) return false;
+        return std::none_of(std::begin(pool->workers), std::end(pool->workers),
+                            [id](const Worker& w) { return w.task == id; });
+    });
+    return 0;
 }
 
 uint32_t parallelEngineThreadCount(ParallelEngine* pool) {
@@ -239,28 +266,34 @@ void detail::runBandsOn(ParallelEngine* pool, int count, void (*band)(void*, int
     job.band = band;
     job.body = body;
     job.count = count;
-    auto help = [](void* j) { static_cast<BandJob*>(j)->work(); };
-    const ParallelEngineTask task = {help, &job, kBandTask};
+    auto help = [](void* argument) {
+        auto* job = static_cast<BandJob*>(argument);
+        job->work();
+        job->helpers.fetch_sub(1, std::memory_order_release);  // the last touch: the caller may return now
+    };
+    const ParallelEngineTask task = {help, &job, kNoId};
+    Worker* sleeper;
     {
-        std::lock_guard<std::mutex> lock(pool->taskMutex);
+        std::lock_guard<std::mutex> lock(pool->mutex);
         const uint32_t helpers =
             std::min({static_cast<uint32_t>(count - 1), pool->threadCount, kRing - pool->pending.load()});
         job.helpers.store(static_cast<int>(helpers), std::memory_order_relaxed);
         for (uint32_t i = 0; i < helpers; ++i)
             pool->tasks[(pool->taskHead + pool->pending + i) % kRing] = task;
         pool->pending += helpers;
+        sleeper = pool->nextSleeper();
     }
-    pool->taskAvailable.notify_all();
+    wake(sleeper);
     job.work();
 
     // Every band is taken. Helpers that no worker has begun have nothing left to do: take them back, so
     // that a worker busy with something else doesn't hold this call up.
     {
-        std::lock_guard<std::mutex> lock(pool->taskMutex);
+        std::lock_guard<std::mutex> lock(pool->mutex);
         uint32_t kept = 0, taken = 0;
         for (uint32_t i = 0; i < pool->pending; ++i) {
             const ParallelEngineTask& t = pool->tasks[(pool->taskHead + i) % kRing];
-            if (t.id == kBandTask && t.arg == &job)
+            if (t.arg == &job)
                 ++taken;
             else
                 pool->tasks[(pool->taskHead + kept++) % kRing] = t;
@@ -271,7 +304,7 @@ void detail::runBandsOn(ParallelEngine* pool, int count, void (*band)(void*, int
     auto ended = [&] { return job.helpers.load(std::memory_order_acquire) == 0; };
     spinUntil(ended);
     if (!ended()) {
-        std::unique_lock<std::mutex> lock(pool->doneMutex);
+        std::unique_lock<std::mutex> lock(pool->mutex);
         pool->taskDone.wait(lock, ended);
     }
     if (job.error) std::rethrow_exception(job.error);
@@ -298,10 +331,8 @@ void parallelEngineFor(ParallelEngine* pool, const cv::Range& range, const cv::P
 }
 
 void parallelEngineForceCpusOnline(ParallelEngine* pool) {
-    const uint32_t configured = cpus(_SC_NPROCESSORS_CONF), online = cpus(_SC_NPROCESSORS_ONLN);
-    const uint32_t slots = std::min(configured, kMaxWorkers);
-    uint32_t states[kMaxWorkers] = {};
-    for (uint32_t i = 0; i < slots; ++i) {
+    bool states[kMaxWorkers] = {};
+    for (uint32_t i = 0; i < pool->cpuSlots; ++i) {
         std::FILE* file = std::fopen(onlineFile(i).c_str(), "rt");
         if (!file) return;
         const int state = std::fgetc(file);
@@ -309,11 +340,12 @@ void parallelEngineForceCpusOnline(ParallelEngine* pool) {
         if (state == EOF) return;
         states[i] = state != '0';
     }
-    std::memcpy(pool->savedOnline, states, sizeof states);
-    if (online >= configured) return;
-    pool->cpusForced = true;
-    for (uint32_t i = 0; i < slots; ++i)
-        if (!states[i] && !writeOnline(i, true)) return;
+    std::copy(std::begin(states), std::end(states), pool->savedOnline);
+    for (uint32_t i = 0; i < pool->cpuSlots; ++i) {
+        if (states[i]) continue;
+        pool->cpusForced = true;
+        if (!writeOnline(i, true)) return;
+    }
 }
 
 void parallelEngineRestoreCpus(ParallelEngine* pool) {

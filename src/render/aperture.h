@@ -1,4 +1,5 @@
-// The discs that the blur averages over, and which of them a blur value asks for.
+// The discs that the blur averages over, and which of them a blur value asks for. Lights in the background take the
+// shape that bokehBuildAperture draws; any will do whose columns have no gaps.
 #pragma once
 
 #include <array>

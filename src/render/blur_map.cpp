@@ -133,10 +133,11 @@ DepthSizeMaps depthSizeMaps(BokehRenderer* r, int focus, const BlurCurve& curve)
         const cv::Mat band = depth.rowRange(wide);
         for (int y = 0; y < band.rows; ++y) {
             const uint8_t* d = band.ptr(y);
-            for (int x = 0; x < band.cols; ++x) {
-                radius.ptr(y)[x] = tables.radius[d[x]];
-                complement.ptr(y)[x] = tables.complement[d[x]];
-                ramp.ptr(y)[x] = tables.ramp[d[x]];
+            uint8_t *blurs = radius.ptr(y), *complements = complement.ptr(y), *ramps = ramp.ptr(y);
+            for (int x = 0, cols = band.cols; x < cols; ++x) {
+                blurs[x] = tables.radius[d[x]];
+                complements[x] = tables.complement[d[x]];
+                ramps[x] = tables.ramp[d[x]];
             }
         }
         boxMean(nullptr, ramp, blur, rampRadius);

@@ -48,7 +48,7 @@ public:
         const int end = a_.src.cols - half_;
         auto wanted = [&](int x) { return mask[x] && src[x] > a_.threshold; };
         Window w;
-        for (int x = half_; x < end; ++x) {
+        for (int x = half_; (x = nextSet(mask, x, end)) < end; ++x) {
             if (!wanted(x)) continue;
             const int count = std::min(kLanes, end - x);
             load(x, y, count, &w);
@@ -161,17 +161,16 @@ WorkImage bokehRefineBlurMapEdges(BokehRenderer* r, const cv::Mat& blurMap, floa
         fitMap(r->pool, core, ring);
     }
 
+    forRows(r->pool, ring.rows, [&](int y) {
+        const uint8_t* edge = r->edgeMap.ptr(y);
+        uint8_t* o = ring.ptr(y);
+        for (int x = 0, cols = ring.cols; x < cols; ++x) o[x] = uint8_t(edge[x] * (o[x] < 255));
+    });
+
     WorkImage refined = r->workingMap();
     const cv::Mat chroma = chromaOf(r->src);  // one pair a pixel at the working size
     const int threshold = saturateToInt<int>(1.2f * float(r->blurStart));
-    const GuidedMedianArgs args = {*levels, r->workY, chroma, ring, refined, 19, threshold, 24, 16, 8};
-    const GuidedMedian median(args);
-    forRows(r->pool, ring.rows, [&, cols = ring.cols](int y) {
-        const uint8_t* edge = r->edgeMap.ptr(y);
-        uint8_t* o = ring.ptr(y);
-        for (int x = 0; x < cols; ++x) o[x] = o[x] == 255 ? 0 : edge[x];
-        median.row(y);
-    });
+    bokehGuidedWeightedMedian(r->pool, {*levels, r->workY, chroma, ring, refined, 19, threshold, 24, 16, 8});
     *levels = std::move(refined);
     return ring;
 }

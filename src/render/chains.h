@@ -7,6 +7,15 @@
 #include "render/disc_blur.h"
 #include "render/renderer.h"
 
+// Render types 1 and 2, which draw lights as discs of their own.
+inline bool drawsLights(const RenderSettings& settings) {
+    return settings.renderType == 1 || settings.renderType == 2;
+}
+
+// Finds the lights: what follows from workY, the blur level and the highlight intensity. Fills highlightMap, and
+// spotMap for chains that draw lights.
+void bokehOnSettingsChange(BokehRenderer* r);
+
 // ---- The default chain -------------------------------------------------------------------------------------
 
 // Makes the discs for an aperture of this radius, in photograph pixels.
@@ -17,16 +26,14 @@ void bokehBlurMapDefault(BokehRenderer* r, int focus);
 void bokehRenderDefault(BokehRenderer* r);
 
 // Its steps, in order.
-// Where sharp and blurred regions meet: a mask.
-WorkImage findSeams(BokehRenderer* r);
 // workY to outY.
 void blurLuma(BokehRenderer* r, FlatBlocks flatBlocks = bokehReduceFlat);
-// Smooths outY along the seams.
-void repairSeams(BokehRenderer* r, const cv::Mat& seams);
+// Smooths outY where sharp and blurred regions meet.
+void repairSeams(BokehRenderer* r);
 // workVU to outVU.
 void blurChroma(BokehRenderer* r, FlatBlocks flatBlocks = bokehReduceFlat);
 // outY and outVU to the photograph, with its own detail where it is in focus.
-void enlargeResult(BokehRenderer* r);
+void enlargeResult(BokehRenderer* r, bool keepsFocus = true);
 // Takes the jags that the working size leaves out of the photograph's depth edges.
 void smoothDepthEdges(BokehRenderer* r);
 void addGrain(BokehRenderer* r);

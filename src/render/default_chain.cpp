@@ -9,6 +9,7 @@
 #include "render/grain.h"
 #include "render/highlight.h"
 #include "render/map_kernels.h"
+#include "render/spots.h"
 #include "render/window_median.h"
 
 namespace {
@@ -55,35 +56,31 @@ void bokehPrepareApertures(BokehRenderer* r, int32_t lumaDiameter, int32_t chrom
     r->chromaLevelCount = int32_t(r->chromaApertures.size());
 }
 
+void bokehOnSettingsChange(BokehRenderer* r) {
+    r->highlightMap = r->workingMap();
+    bokehHighlightMap(r->pool, r->workY, r->blurLevel, r->highlightIntensity, r->highlightMap);
+    if (r->settings.morphSwitch) {
+        bokehMorphChain(r->pool, r->highlightMap, r->workY, 0, r->morphTuning);
+    } else if (drawsLights(r->settings)) {
+        r->spotMap = r->workingMap();
+        bokehMorphType12(r->pool, r->highlightMap, r->spotMap, r->morphTuning.spotSize);
+    }
+}
+
 void bokehBlurMapDefault(BokehRenderer* r, int focus) {
     WorkImage overflow;
     {
         const BlurCompanions maps = bokehBuildBlurMap(r, focus);
-        overflow = r->workingMap();
+        bokehOnSettingsChange(r);
+        overflow = std::move(r->highlightMap);
         r->weights = WorkImage(*r->memory, r->levelMap.rows, r->levelMap.cols, CV_16S);
-        bokehApertureWeightMap(r->pool, maps.ramp, r->highlightMap, maps.complement, r->weights, overflow,
+        bokehApertureWeightMap(r->pool, maps.ramp, overflow, maps.complement, r->weights, overflow,
                                r->lumaApertures.back().area);
-        r->highlightMap = {};
     }
     if (r->settings.layoutMode == 1 || !r->settings.plainLumaBlur) {
         r->blendMask = r->workingMap();
         boxMean(r->pool, overflow, r->blendMask, r->lumaDiameter / 2);
     }
-}
-
-WorkImage findSeams(BokehRenderer* r) {
-    WorkImage all = r->workingMap();
-    forOverlappingBands(r->pool, all.rows, 4, [&](const cv::Range& wide, const cv::Range& own) {
-        auto image = [&] { return WorkImage(*r->memory, wide.size(), all.cols, CV_8U); };
-        const cv::Mat levels = r->levelMap.rowRange(wide);
-        WorkImage highest = image(), lowest = image(), seams = image();
-        max3x3(nullptr, levels, highest);
-        if (imgMinFilterBandsA(nullptr, 1, &levels, &lowest) != QVX_OK) throw std::bad_alloc();
-        bokehDiffMask(nullptr, lowest, highest, seams, r->blurStart);
-        max3x3(nullptr, seams, highest);
-        keepOwnRows(highest, wide, own, all);
-    });
-    return all;
 }
 
 void blurLuma(BokehRenderer* r, FlatBlocks flatBlocks) {
@@ -102,9 +99,19 @@ void blurLuma(BokehRenderer* r, FlatBlocks flatBlocks) {
     r->blendMask = {};
 }
 
-void repairSeams(BokehRenderer* r, const cv::Mat& seams) {
+void repairSeams(BokehRenderer* r) {
     WorkImage repaired = r->workingMap();
-    bokehMaskedSmooth3x3(r->pool, r->outY, repaired, seams);
+    forOverlappingBands(r->pool, repaired.rows, 4, [&](const cv::Range& wide, const cv::Range& own) {
+        auto image = [&] { return WorkImage(*r->memory, wide.size(), repaired.cols, CV_8U); };
+        const cv::Mat levels = r->levelMap.rowRange(wide);
+        WorkImage highest = image(), lowest = image(), seams = image();
+        max3x3(nullptr, levels, highest);
+        if (imgMinFilterBandsA(nullptr, 1, &levels, &lowest) != QVX_OK) throw std::bad_alloc();
+        bokehDiffMask(nullptr, lowest, highest, seams, r->blurStart);
+        max3x3(nullptr, seams, highest);
+        bokehMaskedSmooth3x3(nullptr, r->outY.rowRange(wide), lowest, highest);
+        keepOwnRows(lowest, wide, own, repaired);
+    });
     r->outY = std::move(repaired);
 }
 
@@ -117,8 +124,13 @@ void blurChroma(BokehRenderer* r, FlatBlocks flatBlocks) {
     r->weights = {};
 }
 
-void enlargeResult(BokehRenderer* r) {
+void enlargeResult(BokehRenderer* r, bool keepsFocus) {
     cv::Mat luma = lumaOf(r->dst), chroma = chromaOf(r->dst);
+    if (!keepsFocus) {
+        fitMap(r->pool, r->outY, luma);
+        fitMap(r->pool, r->outVU, chroma);
+        return;
+    }
     const cv::Mat ownLuma = lumaOf(r->src), ownChroma = chromaOf(r->src);
     const float step = levelStep(r, r->lumaLevelCount);
     if (!isTwiceWorkingSize(r)) {
@@ -163,9 +175,8 @@ void addGrain(BokehRenderer* r) {
 }
 
 void bokehRenderDefault(BokehRenderer* r) {
-    const WorkImage seams = findSeams(r);
     blurLuma(r);
-    repairSeams(r, seams);
+    repairSeams(r);
     blurChroma(r);
     enlargeResult(r);
     smoothDepthEdges(r);

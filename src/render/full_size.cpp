@@ -42,27 +42,39 @@ void bokehFocusBandBlend(ParallelEngine* pool, const cv::Mat& photograph, const 
         const uint8_t *p = photograph.ptr(y), *q = rendered.ptr(y);
         const uint8_t* blur = blurMap.ptr(std::min(out.channels() == 1 ? y / 2 : y, blurMap.rows - 1));
         uint8_t* o = out.ptr(y);
-        auto blend = [&](int i, int m) {
+        auto blend = [=](int i, int m) {
             const int share = m < std::max(low, 2) ? whole : std::max(end - m, 0);
-            o[i] = uint8_t((uint32_t(share * p[i] + (whole - share) * q[i]) * reciprocal + 524288) >> 20);
+            return uint8_t((uint32_t(share * p[i] + (whole - share) * q[i]) * reciprocal + 524288) >> 20);
         };
-        constexpr int kChunk = 16;  // of which all are mostly sharp, or all blurred
+        // Most of a row is a copy of one or the other, in long runs.
+        constexpr int kChunk = 16;
+        const uint8_t* copied = nullptr;  // by the run that began at pair `start`
+        int start = 0;
+        auto endRun = [&](int i) {
+            if (copied) MMemCpy(o + 2 * start, copied + 2 * start, size_t(2 * (i - start)));
+        };
         for (int i = 0; i < pairs; i += kChunk) {
-            const int stop = std::min(i + kChunk, pairs);
+            const int count = std::min(kChunk, pairs - i);
             uint8_t least = 255, most = 0;
-            for (int j = i; j < stop; ++j) {
-                least = std::min(least, blur[j]);
-                most = std::max(most, blur[j]);
+            for (int j = 0; j < count; ++j) {
+                least = std::min(least, blur[i + j]);
+                most = std::max(most, blur[i + j]);
             }
-            if (least >= end || most < std::max(low, 2)) {
-                MMemCpy(o + 2 * i, (least >= end ? q : p) + 2 * i, size_t(2 * (stop - i)));
-                continue;
+            const uint8_t* wanted = least >= end ? q : most < std::max(low, 2) ? p : nullptr;
+            if (wanted != copied) {
+                endRun(i);
+                copied = wanted;
+                start = i;
             }
-            for (int j = i; j < stop; ++j) {
-                blend(2 * j, blur[j]);
-                blend(2 * j + 1, blur[j]);
+            if (wanted) continue;
+            uint8_t mixed[2 * kChunk];
+            for (int j = 0; j < count; ++j) {
+                mixed[2 * j] = blend(2 * (i + j), blur[i + j]);
+                mixed[2 * j + 1] = blend(2 * (i + j) + 1, blur[i + j]);
             }
+            std::copy_n(mixed, 2 * count, o + 2 * i);
         }
-        for (int i = 2 * pairs; i < bytes; ++i) blend(i, blur[blurMap.cols - 1]);
+        endRun(pairs);
+        for (int i = 2 * pairs; i < bytes; ++i) o[i] = blend(i, blur[blurMap.cols - 1]);
     });
 }

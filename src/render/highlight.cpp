@@ -63,7 +63,15 @@ void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level,
     forRows(pool, luma.rows, [&](int y) {
         const uint8_t* p = luma.ptr(y);
         uint8_t* o = out.ptr(y);
-        for (int x = 0; x < luma.cols; ++x) o[x] = table[p[x]];
+        std::fill_n(o, luma.cols, 0);
+        constexpr int kChunk = 32;  // most have no highlight
+        for (int from = 0; from < luma.cols; from += kChunk) {
+            const int end = std::min(from + kChunk, luma.cols);
+            uint8_t most = 0;
+            for (int x = from; x < end; ++x) most = std::max(most, p[x]);
+            if (!table[most]) continue;
+            for (int x = from; x < end; ++x) o[x] = table[p[x]];
+        }
     });
 }
 
@@ -76,7 +84,7 @@ void bokehApertureWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv:
         int16_t* w = weights.ptr<int16_t>(y);
         uint8_t* o = overflow.ptr(y);
         for (int x = 0; x < weights.cols; ++x) w[x] = int16_t(std::min(127 - c[x], cap));
-        std::fill_n(o, weights.cols, 0);
+        if (o != h) std::fill_n(o, weights.cols, 0);
         // Few pixels are highlights, and only those have a gain above 1.
         for (int x = 0; (x = nextSet(h, x, weights.cols)) < weights.cols; ++x) {
             const int32_t weight = std::min(gain[a[x]][h[x]] * (127 - c[x]), cap);

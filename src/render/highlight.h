@@ -12,7 +12,8 @@
 void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level, int32_t intensity, cv::Mat& out);
 
 // The weight is the pixel's blur (127 - complement), times up to 90 for a highlight behind the focus (ramp below
-// 19), and capped so that no disc of largestDisc pixels overflows. overflow: 255 where it is above 255.
+// 19), and capped so that no disc of largestDisc pixels overflows. overflow: 255 where it is above 255; it may be
+// the highlight map.
 void bokehApertureWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
                             const cv::Mat& complement, cv::Mat& weights, cv::Mat& overflow, uint32_t largestDisc);
 

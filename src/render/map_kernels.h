@@ -1,5 +1,5 @@
 // Per-pixel steps on 8-bit maps that the blur map and the masks are made with. A mask holds 0 or 255, a blend
-// mask anything between. Where a map may be its own result, that is said.
+// mask anything between. The result may be one of the sources, but for the last.
 #pragma once
 
 #include <opencv2/core.hpp>
@@ -12,11 +12,11 @@ void bokehBinarize(ParallelEngine* pool, cv::Mat& map);
 void bokehThresholdBelow(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int t);
 // 255 where src > t.
 void bokehThresholdAbove(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int t);
-// 255 where both masks are; out may be a or b.
+// 255 where both masks are.
 void bokehMaskAnd(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, cv::Mat& out);
 // In place: a = max(a, b).
 void bokehMaskMax(ParallelEngine* pool, cv::Mat& a, const cv::Mat& b);
-// From a (mask 0) to b (mask 255); out may be a or b. Values above 128 lose 1 at 255.
+// From a (mask 0) to b (mask 255). Values above 128 lose 1 at 255.
 void bokehMaskBlend(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, cv::Mat& out, const cv::Mat& mask);
 // The same for chroma pairs, with a mask of twice their size.
 void bokehMaskBlendVU(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, cv::Mat& out, const cv::Mat& mask);

@@ -9,9 +9,7 @@
 #include "platform/image_ops.h"
 #include "platform/status.h"
 #include "render/chains.h"
-#include "render/highlight.h"
 #include "render/renderer.h"
-#include "render/spots.h"
 
 namespace {
 
@@ -96,20 +94,6 @@ void bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst
     }
 }
 
-// The alternative chains, which know no other effect than blur.
-bool drawsLights(const RenderSettings& settings) { return settings.renderType == 1 || settings.renderType == 2; }
-
-void bokehOnSettingsChange(BokehRenderer* r) {
-    r->highlightMap = r->workingMap();
-    bokehHighlightMap(r->pool, r->workY, r->blurLevel, r->highlightIntensity, r->highlightMap);
-    if (r->settings.morphSwitch) {
-        bokehMorphChain(r->pool, r->highlightMap, r->workY, 0, r->morphTuning);
-    } else if (drawsLights(r->settings)) {
-        r->spotMap = r->workingMap();
-        bokehMorphType12(r->pool, r->highlightMap, r->spotMap, r->morphTuning.spotSize);
-    }
-}
-
 std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
     auto r = std::make_unique<BokehRenderer>();
     r->pool = engine->poolWide.get();
@@ -157,6 +141,7 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     const int32_t intensity = std::min((std::max(param->intensity, 0) + halving) >> halving, limit);
     if (intensity <= 0) return QVX_OK;
 
+    // The alternative chains know no other effect than blur.
     if (drawsLights(engine->renderSettings) && engine->effectMode != QVX_EFFECT_REFOCUS && engine->effectMode != 4)
         return QVX_UNSUPPORTED;
 
@@ -166,7 +151,6 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     if (status != QVX_OK) return status;
     bokehInit(r.get(), map, lo, hi);
     bokehDepthStretch(r.get(), map);
-    bokehOnSettingsChange(r.get());
     engine->appliedEffectMode = int32_t(engine->effectMode);
     engine->appliedLevel = engine->blurLevel;
     engine->appliedIntensity = engine->intensity;

@@ -17,6 +17,7 @@ int odd(int n) { return n | 1; }
 // Fills weights, splatMap and, for type 1, blendMask.
 void weighPixels(BokehRenderer* r, int focus, bool blendMask) {
     const BlurCompanions maps = bokehBuildBlurMap(r, focus);
+    bokehOnSettingsChange(r);
     r->weights = WorkImage(*r->memory, r->levelMap.rows, r->levelMap.cols, CV_16S);
     r->splatMap = r->workingMap();
     WorkImage overflow = r->workingMap();
@@ -72,10 +73,9 @@ void blurTwice(BokehRenderer* r, const cv::Mat& source, cv::Mat& out, const std:
 void bokehRenderType1(BokehRenderer* r, int focus, int32_t radius) {
     bokehPrepareApertures(r, radius);
     weighPixels(r, focus, !r->settings.plainLumaBlur || r->settings.layoutMode == 1);
-    const WorkImage seams = findSeams(r);
     const FlatBlocks flatBlocks = r->settings.quarterSize ? bokehReduceEdge : bokehReduceFlat;
     blurLuma(r, flatBlocks);
-    repairSeams(r, seams);
+    repairSeams(r);
     blurChroma(r, flatBlocks);
     bokehTwoLevelBlend(r, radius);
     enlargeResult(r);
@@ -97,7 +97,6 @@ void bokehRenderType2(BokehRenderer* r, int focus, int32_t radius) {
     const TwoPassSizes sizes = bokehTwoPassSizes(radius);
     bokehPrepareApertures(r, std::max(sizes.luma[0], sizes.luma[1]), std::max(sizes.chroma[0], sizes.chroma[1]));
     weighPixels(r, focus, false);
-    const WorkImage seams = findSeams(r);
 
     const float range = float(r->blurTop - r->blurStart);
     r->outY = r->workingMap();
@@ -109,8 +108,9 @@ void bokehRenderType2(BokehRenderer* r, int focus, int32_t radius) {
               bokehTwoPassLevelTables(r->blurStart, r->chromaLevelCount, false, range / float(sizes.chroma[0] / 2),
                                       range / float(sizes.chroma[1] / 2)));
     bokehTwoLevelBlend(r, radius);
-    repairSeams(r, seams);
-    enlargeResult(r);
-    smoothDepthEdges(r);
+    repairSeams(r);
+    const bool enlarges = r->dst.width > r->workY.cols && r->dst.height > r->workY.rows;
+    enlargeResult(r, enlarges);
+    if (enlarges) smoothDepthEdges(r);
     addGrain(r);
 }

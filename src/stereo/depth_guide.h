@@ -18,7 +18,7 @@ struct DepthGuide {
     cv::Mat_<uint8_t> range;      // units of 32 mm, 0 unknown; these three have the main view's size
     cv::Mat_<uint8_t> disparity;  // predicted, above the smallest one searched; 0 unknown
     cv::Mat_<uint8_t> edges;      // 255 at range steps and near them
-    double K = 0, offset = 0;      // disparity = K / range + offset
+    double K = 0, offset = 0;     // disparity = K / range + offset
     BoxList faces = {};
 };
 

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
-#include "calib/perspective_warp.h"
 #include "calib/rectification.h"
 #include "engine/refocus_engine.h"
 #include "platform/image_ops.h"
@@ -54,12 +53,14 @@ cv::Mat_<uint8_t> resampleToWork(const RefocusEngine& engine, const cv::Mat_<uin
             right = std::max(right, px);
             bottom = std::max(bottom, py);
         }
-    const int margin = std::max({saturateToInt<int>(-std::floor(left)), saturateToInt<int>(std::ceil(right)) - src.cols + 2,
-                                 saturateToInt<int>(-std::floor(top)), saturateToInt<int>(std::ceil(bottom)) - src.rows + 2});
+    const int margin =
+        std::max({saturateToInt<int>(-std::floor(left)), saturateToInt<int>(std::ceil(right)) - src.cols + 2,
+                  saturateToInt<int>(-std::floor(top)), saturateToInt<int>(std::ceil(bottom)) - src.rows + 2});
     if (margin < 0 || margin > std::max(src.rows, src.cols) / 2) return out;
     for (int y = 0; y < src.rows; ++y)
         for (int x = 0; x < src.cols; ++x) {
-            const int c = saturateToInt<int>(position(y, x)[0] + 0.5f), r = saturateToInt<int>(position(y, x)[1] + 0.5f);
+            const int c = saturateToInt<int>(position(y, x)[0] + 0.5f),
+                      r = saturateToInt<int>(position(y, x)[1] + 0.5f);
             out(y, x) = src(cv::borderInterpolate(r, src.rows, cv::BORDER_REFLECT_101),
                             cv::borderInterpolate(c, src.cols, cv::BORDER_REFLECT_101));
         }
@@ -122,8 +123,7 @@ uint32_t stereoWarpGuideMaps(RefocusEngine* engine, int32_t W, int32_t H, const 
 
 void stereoGuideDisparity(RefocusEngine* engine, const cv::Mat& range, int32_t H, int32_t W,
                           const SelfCalibMatch* matches, int32_t count, int32_t minDisparity, int32_t maxDisparity,
-                          int32_t* shiftOut, int32_t* numDisparitiesOut, cv::Mat* guideOut, double* K,
-                          double* offset) {
+                          int32_t* shiftOut, int32_t* numDisparitiesOut, cv::Mat* guideOut, double* K, double* offset) {
     cv::Mat_<uint8_t> full;
     cv::resize(range, full, cv::Size(W, H), 0, 0, cv::INTER_NEAREST);
     const cv::Mat_<uint8_t> edges = stereoGuideEdges(engine->poolPairB.get(), full);

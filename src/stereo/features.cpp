@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "stereo/image_filters.h"
+#include "stereo/parallel_items.h"
 
 namespace {
 
@@ -30,69 +31,60 @@ cv::Mat_<uint8_t> widePlane(int rows, int cols, const Reach& reach) {
     return cv::Mat_<uint8_t>(rows, reach.missingLeft + cols + reach.missingRight);
 }
 
+// Makes up columns on both sides of a row, which begins at `first`.
+void mirrorMargins(uint8_t* first, int width, int left, int right) {
+    for (int x = -left; x < 0; ++x) first[x] = first[mirrored(x, width)];
+    for (int x = width; x < width + right; ++x) first[x] = first[mirrored(x, width)];
+}
 void mirrorMargins(uint8_t* row, int width, const Reach& reach) {
-    uint8_t* const first = row + reach.missingLeft;
-    for (int x = -reach.missingLeft; x < 0; ++x) first[x] = first[mirrored(x, width)];
-    for (int x = width; x < width + reach.missingRight; ++x) first[x] = first[mirrored(x, width)];
+    mirrorMargins(row + reach.missingLeft, width, reach.missingLeft, reach.missingRight);
 }
 
 void appendBits(const uint8_t* pixel, const uint8_t* neighbour, uint8_t* __restrict bits, int count) {
     for (int x = 0; x < count; ++x) bits[x] = static_cast<uint8_t>(2 * bits[x] + (pixel[x] > neighbour[x]));
 }
 
-// One bit for each neighbour: the pixel is brighter.
-std::vector<cv::Mat_<uint8_t>> census(ParallelEngine* pool, const cv::Mat& view, const Reach& reach,
-                                      const StereoGrid& grid, const std::vector<cv::Point>& neighbours) {
-    const int cols = view.cols;
-    int marginX = 0, marginY = 0;
-    for (const cv::Point& n : neighbours) {
-        marginX = std::max(marginX, std::abs(n.x));
-        marginY = std::max(marginY, std::abs(n.y));
-    }
-    cv::Mat_<uint8_t> padded;
-    cv::copyMakeBorder(view, padded, marginY, marginY, marginX, marginX,
-                       cv::BORDER_REFLECT_101 | cv::BORDER_ISOLATED);
-    std::vector<cv::Mat_<uint8_t>> planes;
-    for (size_t i = 0; i < neighbours.size(); i += 8) planes.push_back(widePlane(grid.rows, cols, reach));
-    runBands(pool, freeBands(pool, grid.rows), grid.rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) {
-            const int row = grid.gridToRow[y] + marginY;
-            const uint8_t* pixel = padded[row] + marginX;
-            for (size_t i = 0; i < neighbours.size(); ++i) {
-                const uint8_t* neighbour = padded[row + neighbours[i].y] + marginX + neighbours[i].x;
-                uint8_t* bits = planes[i / 8][y] + reach.missingLeft;
-                if (i % 8 == 0) std::fill(bits, bits + cols, uint8_t(0));
-                appendBits(pixel, neighbour, bits, cols);
-            }
-            for (auto& plane : planes) mirrorMargins(plane[y], cols, reach);
-        }
-    });
-    return planes;
-}
-
-std::vector<cv::Point> windowAround(int radiusX, int radiusY) {
-    std::vector<cv::Point> neighbours;
-    for (int y = -radiusY; y <= radiusY; ++y)
-        for (int x = -radiusX; x <= radiusX; ++x)
-            if (x || y) neighbours.emplace_back(x, y);
-    return neighbours;
+// One bit for each neighbour in a window around the pixel: the pixel is brighter.
+RowPass census(const cv::Mat_<uint8_t>& view, const Reach& reach, const StereoGrid& grid, int radiusX, int radiusY,
+               std::vector<cv::Mat_<uint8_t>>* planes) {
+    const int cols = view.cols, pitch = cols + 2 * radiusX, neighbours = (2 * radiusX + 1) * (2 * radiusY + 1) - 1;
+    for (int i = 0; i < neighbours; i += 8) planes->push_back(widePlane(grid.rows, cols, reach));
+    return {grid.rows, [=, &grid](int first, int end) {
+                std::vector<uint8_t> window(size_t(pitch) * (2 * radiusY + 1));  // rows with mirrored margins
+                auto line = [&](int r) { return window.data() + (r + radiusY) * pitch + radiusX; };
+                for (int y = first; y < end; ++y) {
+                    for (int r = -radiusY; r <= radiusY; ++r) {
+                        std::copy_n(view[mirrored(grid.gridToRow[y] + r, view.rows)], cols, line(r));
+                        mirrorMargins(line(r), cols, radiusX, radiusX);
+                    }
+                    int i = 0;
+                    for (int r = -radiusY; r <= radiusY; ++r)
+                        for (int c = -radiusX; c <= radiusX; ++c) {
+                            if (r == 0 && c == 0) continue;
+                            uint8_t* bits = (*planes)[i / 8][y] + reach.missingLeft;
+                            if (i % 8 == 0) std::fill(bits, bits + cols, uint8_t(0));
+                            appendBits(line(0), line(r) + c, bits, cols);
+                            ++i;
+                        }
+                    for (auto& plane : *planes) mirrorMargins(plane[y], cols, reach);
+                }
+            }};
 }
 
 // The first and the last grid row mirror their neighbour row, even where the image has another one.
-cv::Mat_<uint8_t> slopes(ParallelEngine* pool, const cv::Mat_<uint8_t>& view, const Reach& reach,
-                         const StereoGrid& grid) {
-    cv::Mat_<uint8_t> plane = widePlane(grid.rows, view.cols, reach);
-    runBands(pool, freeBands(pool, grid.rows), grid.rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) {
-            const int row = grid.gridToRow[y];
-            const int above = mirrored(y == 0 ? row + 1 : row - 1, view.rows);
-            const int below = mirrored(y == grid.rows - 1 ? row - 1 : row + 1, view.rows);
-            stereoXPrefilterRow(view[above], view[row], view[below], plane[y] + reach.missingLeft, view.cols,
-                                kSlopeCap);
-            mirrorMargins(plane[y], view.cols, reach);
-        }
-    });
-    return plane;
+RowPass slopes(const cv::Mat_<uint8_t>& view, const Reach& reach, const StereoGrid& grid, cv::Mat_<uint8_t>* plane) {
+    *plane = widePlane(grid.rows, view.cols, reach);
+    return {grid.rows, [=, &grid](int first, int end) {
+                for (int y = first; y < end; ++y) {
+                    const int row = grid.gridToRow[y];
+                    const int above = mirrored(y == 0 ? row + 1 : row - 1, view.rows);
+                    const int below = mirrored(y == grid.rows - 1 ? row - 1 : row + 1, view.rows);
+                    uint8_t* out = (*plane)[y];
+                    stereoXPrefilterRow(view[above], view[row], view[below], out + reach.missingLeft, view.cols,
+                                        kSlopeCap);
+                    mirrorMargins(out, view.cols, reach);
+                }
+            }};
 }
 
 // Two bits for each neighbour: it is at least as bright, and its derivative lies on the other side of the local mean.
@@ -101,7 +93,10 @@ std::vector<cv::Mat_<uint8_t>> gradientSignCensus(ParallelEngine* pool, const cv
     cv::Mat_<uint8_t> padded;
     cv::copyMakeBorder(view, padded, 2, 2, 2, 2, cv::BORDER_REFLECT_101 | cv::BORDER_ISOLATED);
     const cv::Mat_<int16_t> slope = stereoSobelX16(pool, padded), mean = stereoBoxMeanS16(pool, slope, 2);
-    const std::vector<cv::Point> neighbours = windowAround(2, 2);
+    std::vector<cv::Point> neighbours;
+    for (int y = -2; y <= 2; ++y)
+        for (int x = -2; x <= 2; ++x)
+            if (x || y) neighbours.emplace_back(x, y);
     std::vector<cv::Mat_<uint8_t>> planes;
     for (size_t i = 0; i < neighbours.size(); i += 4) planes.push_back(widePlane(grid.rows, view.cols, reach));
     runBands(pool, freeBands(pool, grid.rows), grid.rows, 1, [&](int, int first, int end) {
@@ -137,7 +132,8 @@ DisparityRange stereoSearchRange(int minDisparity, int maxDisparity) {
 }
 
 const CostMode* stereoCostMode(int mode) {
-    static constexpr CostMode modes[] = {{1, 24, 12, 4}, {2, 62, 40, 10}, {3, 62, 36, 8}, {7, 158, 80, 20}, {8, 48, 24, 8}};
+    static constexpr CostMode modes[] = {
+        {1, 24, 12, 4}, {2, 62, 40, 10}, {3, 62, 36, 8}, {7, 158, 80, 20}, {8, 48, 24, 8}};
     for (const CostMode& m : modes)
         if (m.mode == mode) return &m;
     return nullptr;
@@ -150,17 +146,17 @@ MatchFeatures stereoMatchFeatures(ParallelEngine* pool, const cv::Mat_<uint8_t>&
     const Reach reach = reachOf(secondMean.size(), roi, range);
     MatchFeatures features;
     features.origin = reach.origin;
-    auto describe = [&](const cv::Mat_<uint8_t>& view, const Reach& r) {
+    std::vector<RowPass> passes;
+    auto describe = [&](const cv::Mat_<uint8_t>& view, const Reach& r, ViewFeatures* f) {
         const cv::Mat_<uint8_t> part = view(r.existing);
-        ViewFeatures f;
-        if (costMode == 1 || costMode == 7) f.bits = census(pool, part, r, grid, windowAround(2, 2));
-        if (costMode == 2) f.bits = census(pool, part, r, grid, windowAround(3, 4));
-        if (costMode == 8) f.bits = gradientSignCensus(pool, part, r, grid);
-        if (costMode == 3 || costMode == 7) f.slope = slopes(pool, part, r, grid);
-        return f;
+        if (costMode == 1 || costMode == 7) passes.push_back(census(part, r, grid, 2, 2, &f->bits));
+        if (costMode == 2) passes.push_back(census(part, r, grid, 3, 4, &f->bits));
+        if (costMode == 8) f->bits = gradientSignCensus(pool, part, r, grid);
+        if (costMode == 3 || costMode == 7) passes.push_back(slopes(part, r, grid, &f->slope));
     };
-    features.main = describe(mainMean, none);
-    features.second = describe(secondMean, reach);
+    describe(mainMean, none, &features.main);
+    describe(secondMean, reach, &features.second);
+    runTogether(pool, passes);
     features.bitWeight = costMode == 7 ? 4 : 1;
     return features;
 }
@@ -182,8 +178,7 @@ Buffer<uint8_t> stereoCostVolume(ParallelEngine* pool, const MatchFeatures& f, c
                 }
                 if (!f.main.slope.empty()) {
                     const uint8_t own = f.main.slope(y, x), *theirs = f.second.slope[y] + other;
-                    for (int j = 0; j < D; ++j)
-                        costs[j] = static_cast<uint8_t>(costs[j] + std::abs(own - theirs[j]));
+                    for (int j = 0; j < D; ++j) costs[j] = static_cast<uint8_t>(costs[j] + std::abs(own - theirs[j]));
                 }
             }
         }

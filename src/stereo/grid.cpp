@@ -45,35 +45,29 @@ StereoGrid stereoBuildGridTables(int H, int W, const StereoLevelParams& p) {
     return grid;
 }
 
-GridImage stereoSampleGrid(ParallelEngine* pool, const StereoViews& views, const StereoGrid& grid) {
-    GridImage image;
-    for (auto& channel : image.channels) channel.create(grid.rows, grid.cols);
-    image.gray.create(grid.rows, grid.cols);
-    runBands(pool, freeBands(pool, grid.rows), grid.rows, 1, [&](int, int first, int end) {
-        std::vector<uint8_t> cb(grid.cols), cr(grid.cols);
-        for (int y = first; y < end; ++y) {
-            const int row = grid.gridToRow[y];
-            const uint8_t* luma = views.main[row];
-            // An odd last row or column shares the chroma of the one before it.
-            const cv::Vec2b* chroma = views.mainChroma[std::min(row / 2, views.mainChroma.rows - 1)];
-            const int lastPair = views.mainChroma.cols - 1;
-            uint8_t* gray = image.gray[y];
-            int k = 0;
-            if (grid.everyColumn()) {
-                std::copy(luma, luma + grid.cols, gray);
-                k = std::min(grid.cols / 2, lastPair + 1) * 2;
-                doublePairs(chroma, k / 2, cr.data(), cb.data());
-            }
-            for (; k < grid.cols; ++k) {
-                const int column = grid.gridToCol[k];
-                const cv::Vec2b& pair = chroma[std::min(column / 2, lastPair)];
-                gray[k] = luma[column];
-                cr[k] = pair[0];
-                cb[k] = pair[1];
-            }
-            stereoYCbCrToBgrRow(gray, cb.data(), cr.data(), grid.cols, image.channels[0][y], image.channels[1][y],
-                                image.channels[2][y]);
+void stereoSampleGrid(const StereoViews& views, const StereoGrid& grid, int first, int end, GridImage* image) {
+    std::vector<uint8_t> cb(grid.cols), cr(grid.cols);
+    for (int y = first; y < end; ++y) {
+        const int row = grid.gridToRow[y];
+        const uint8_t* luma = views.main[row];
+        // An odd last row or column shares the chroma of the one before it.
+        const cv::Vec2b* chroma = views.mainChroma[std::min(row / 2, views.mainChroma.rows - 1)];
+        const int lastPair = views.mainChroma.cols - 1;
+        uint8_t* gray = image->gray[y];
+        int k = 0;
+        if (grid.everyColumn()) {
+            std::copy(luma, luma + grid.cols, gray);
+            k = std::min(grid.cols / 2, lastPair + 1) * 2;
+            doublePairs(chroma, k / 2, cr.data(), cb.data());
         }
-    });
-    return image;
+        for (; k < grid.cols; ++k) {
+            const int column = grid.gridToCol[k];
+            const cv::Vec2b& pair = chroma[std::min(column / 2, lastPair)];
+            gray[k] = luma[column];
+            cr[k] = pair[0];
+            cb[k] = pair[1];
+        }
+        stereoYCbCrToBgrRow(gray, cb.data(), cr.data(), grid.cols, image->channels[0][y], image->channels[1][y],
+                            image->channels[2][y]);
+    }
 }

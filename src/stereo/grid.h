@@ -32,5 +32,11 @@ struct StereoViews {
 struct GridImage {
     cv::Mat_<uint8_t> channels[3];  // blue, green, red
     cv::Mat_<uint8_t> gray;         // the luma
+
+    void create(int rows, int cols) {
+        for (cv::Mat_<uint8_t>& channel : channels) channel.create(rows, cols);
+        gray.create(rows, cols);
+    }
 };
-GridImage stereoSampleGrid(ParallelEngine* pool, const StereoViews& views, const StereoGrid& grid);
+// Fills the rows [first, end) of an image of the grid's size.
+void stereoSampleGrid(const StereoViews& views, const StereoGrid& grid, int first, int end, GridImage* image);

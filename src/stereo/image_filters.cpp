@@ -4,26 +4,22 @@
 #include <algorithm>
 #include <vector>
 
-cv::Mat_<uint8_t> stereoBoxMean3(ParallelEngine* pool, const cv::Mat_<uint8_t>& src) {
+void stereoBoxMean3(const cv::Mat_<uint8_t>& src, int first, int end, cv::Mat_<uint8_t>* mean) {
     const int rows = src.rows, cols = src.cols;
-    cv::Mat_<uint8_t> mean(rows, cols);
-    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
-        std::vector<uint16_t> padded(cols + 2);
-        uint16_t* const sums = padded.data() + 1;  // of three rows
-        for (int y = first; y < end; ++y) {
-            const uint8_t *above = src[mirrored(y - 1, rows)], *row = src[y], *below = src[mirrored(y + 1, rows)];
-            for (int x = 0; x < cols; ++x) sums[x] = static_cast<uint16_t>(above[x] + row[x] + below[x]);
-            sums[-1] = sums[mirrored(-1, cols)];
-            sums[cols] = sums[mirrored(cols, cols)];
-            uint8_t* out = mean[y];
-            for (int x = 0; x < cols; ++x) {
-                // Rounded division by 9: exact for sums up to 2295.
-                const auto sum = static_cast<uint16_t>(sums[x - 1] + sums[x] + sums[x + 1] + 4);
-                out[x] = static_cast<uint8_t>((uint32_t(sum) * 7282) >> 16);
-            }
+    std::vector<uint16_t> padded(cols + 2);
+    uint16_t* const sums = padded.data() + 1;  // of three rows
+    for (int y = first; y < end; ++y) {
+        const uint8_t *above = src[mirrored(y - 1, rows)], *row = src[y], *below = src[mirrored(y + 1, rows)];
+        for (int x = 0; x < cols; ++x) sums[x] = static_cast<uint16_t>(above[x] + row[x] + below[x]);
+        sums[-1] = sums[mirrored(-1, cols)];
+        sums[cols] = sums[mirrored(cols, cols)];
+        uint8_t* out = (*mean)[y];
+        for (int x = 0; x < cols; ++x) {
+            // Rounded division by 9: exact for sums up to 2295.
+            const auto sum = static_cast<uint16_t>(sums[x - 1] + sums[x] + sums[x + 1] + 4);
+            out[x] = static_cast<uint8_t>((uint32_t(sum) * 7282) >> 16);
         }
-    });
-    return mean;
+    }
 }
 
 void stereoXPrefilterRow(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* out, int width,

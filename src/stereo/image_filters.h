@@ -7,8 +7,8 @@
 #include "platform/numeric.h"
 #include "platform/task_pool.h"
 
-// Mean of the 3 x 3 window.
-cv::Mat_<uint8_t> stereoBoxMean3(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);
+// Means of the 3 x 3 windows of the rows [first, end). mean has the size of src.
+void stereoBoxMean3(const cv::Mat_<uint8_t>& src, int first, int end, cv::Mat_<uint8_t>* mean);
 
 // One pixel, full-range BT.601.
 inline void stereoYCbCrToBgrPixel(int Y, int Cb, int Cr, uint8_t* B, uint8_t* G, uint8_t* R) {

@@ -17,8 +17,8 @@ constexpr int kTextureThreshold = 10, kUniqueness = 25, kTolerance = 1;
 class BlockMatcher {
 public:
     BlockMatcher(const MatchFeatures& f, const DisparityRange& range, DisparityPlanes* out, cv::Mat_<uint8_t>* texture)
-        : left_(f.main.slope), right_(f.second.slope), origin_(f.origin), range_(range), out_(*out),
-          texture_(*texture), rows_(left_.rows), cols_(left_.cols) {}
+        : left_(f.main.slope), right_(f.second.slope), origin_(f.origin), range_(range), out_(*out), texture_(*texture),
+          rows_(left_.rows), cols_(left_.cols) {}
 
     void run(int first, int end) {
         const int D = range_.D;
@@ -118,7 +118,8 @@ uint32_t stereoRunLevel1(const LevelRun& run) {
         return QVX_BAD_ARGUMENT;
     const MatchFeatures features =
         stereoMatchFeatures(run.pool, run.views.main, run.views.second, run.views.roi, r.grid, run.range, 3);
-    r.mainMean = stereoBoxMean3(run.pool, run.views.main);
+    r.mainMean.create(run.views.main.size());
+    stereoBoxMean3(run.views.main, 0, run.views.main.rows, &r.mainMean);
     r.disparity = DisparityPlanes(r.grid.rows, r.grid.cols);
     r.texture.create(r.grid.rows, r.grid.cols);
     // Every band reads the rows around it again: few bands.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "stereo/image_filters.h"
 #include "stereo/matcher.h"
 #include "stereo/region_volume.h"
 #include "stereo/speckles.h"
@@ -28,7 +27,8 @@ int16_t refined(const uint32_t* sums, int best, const DisparityRange& range) {
     const int D = range.D;
     int64_t shift = 0;
     if (D > 1) {
-        const int64_t own = sums[best], after = sums[best + 1 < D ? best + 1 : D - 2], before = sums[best > 0 ? best - 1 : 1];
+        const int64_t own = sums[best], after = sums[best + 1 < D ? best + 1 : D - 2],
+                      before = sums[best > 0 ? best - 1 : 1];
         const int64_t curve = before + after - 2 * own + std::abs(after - before);
         if (curve) shift = 256 * (after - before) / curve;
     }
@@ -61,19 +61,12 @@ void selectFromRegions(const Buffer<uint8_t>& volume, const SupportArms& arms, c
 
 uint32_t stereoRunLevel2(const LevelRun& run) {
     StereoResult& r = *run.result;
-    r.mainMean = stereoBoxMean3(run.pool, run.views.main);
-    const cv::Mat_<uint8_t> secondMean = stereoBoxMean3(run.pool, run.views.second);
-    const GridImage image = stereoSampleGrid(run.pool, run.views, r.grid);
-    const MatchFeatures features = stereoMatchFeatures(run.pool, r.mainMean, secondMean, run.views.roi, r.grid,
-                                                       run.range, run.params.costMode);
-    const Buffer<uint8_t> costs = stereoCostVolume(run.pool, features, r.grid, run.range);
-    const SupportArms arms = stereoSupportArms(run.pool, image);
-    r.texture = stereoArmAggregate(run.pool, image.gray, arms);
-    r.disparity = DisparityPlanes(r.grid.rows, r.grid.cols);
-    SupportArms clamped = arms;
+    const PreparedViews views = stereoPrepareViews(run);
+    const Buffer<uint8_t> costs = stereoCostVolume(run.pool, views.features, r.grid, run.range);
+    SupportArms clamped = views.arms;
     clampArms(&clamped);
     selectFromRegions(costs, clamped, run.range, &r.disparity);
-    stereoRegionVote(run.pool, r.disparity.checked, arms, run.range, 1);
+    stereoRegionVote(run.pool, r.disparity.checked, views.arms, run.range, 1);
     stereoFilterSpeckles(run.pool, r.disparity.checked, {run.range.dmin, 48, 32});
     return QVX_OK;
 }

@@ -60,8 +60,10 @@ std::vector<ScaleCosts> coarseScales(const LevelRun& run, int count) {
     const StereoLevelParams everyPixel = {p.level, p.costMode, 0, 0, 1, 1, 1, 1};
     const int step = std::max(p.yDiv / p.yMul, p.xDiv / p.xMul);
     PyramidLevel level;
-    const GridImage full = stereoSampleGrid(
-        run.pool, run.views, stereoBuildGridTables(run.views.main.rows, run.views.main.cols, everyPixel));
+    const StereoGrid fullGrid = stereoBuildGridTables(run.views.main.rows, run.views.main.cols, everyPixel);
+    GridImage full;
+    full.create(fullGrid.rows, fullGrid.cols);
+    stereoSampleGrid(run.views, fullGrid, 0, fullGrid.rows, &full);
     std::copy(std::begin(full.channels), std::end(full.channels), level.channels);
     level.second = run.views.second;
     do level.halve(run.pool);
@@ -81,8 +83,8 @@ std::vector<ScaleCosts> coarseScales(const LevelRun& run, int count) {
                            std::min(run.views.roi.y / level.reduction, level.second.rows - rows), cols, rows);
         const MatchFeatures features =
             stereoMatchFeatures(run.pool, image.gray, level.second, roi, grid, range, p.costMode);
-        scales.push_back(aggregate(run, image, features, stereoSupportArms(run.pool, image), grid, range,
-                                   level.reduction));
+        scales.push_back(
+            aggregate(run, image, features, stereoSupportArms(run.pool, image), grid, range, level.reduction));
     }
     return scales;
 }
@@ -101,8 +103,7 @@ void blend(const LevelRun& run, ScaleCosts& fine, const std::vector<ScaleCosts>&
                         sum[i] += weights[s + 1] * costs[std::min(i / coarse[s].reduction, coarse[s].D - 1)];
                 }
                 int16_t* own = fine.sums.data() + (size_t(y) * fine.grid.cols + k) * fine.D;
-                for (int i = 0; i < fine.D; ++i)
-                    own[i] = static_cast<int16_t>(sum[i] + weights[0] * own[i] + 0.5f);
+                for (int i = 0; i < fine.D; ++i) own[i] = static_cast<int16_t>(sum[i] + weights[0] * own[i] + 0.5f);
             }
     });
 }
@@ -113,18 +114,10 @@ uint32_t stereoRunLevel5(const LevelRun& run) {
     StereoResult& r = *run.result;
     const std::vector<ScaleCosts> coarse = coarseScales(run, scalesFor(run.range.D) - 1);
 
-    r.mainMean = stereoBoxMean3(run.pool, run.views.main);
-    const cv::Mat_<uint8_t> secondMean = stereoBoxMean3(run.pool, run.views.second);
-    const GridImage image = stereoSampleGrid(run.pool, run.views, r.grid);
-    const SupportArms arms = stereoSupportArms(run.pool, image);
-    r.texture = stereoArmAggregate(run.pool, image.gray, arms);
-    const MatchFeatures features = stereoMatchFeatures(run.pool, r.mainMean, secondMean, run.views.roi, r.grid,
-                                                       run.range, run.params.costMode);
-    ScaleCosts fine = aggregate(run, image, features, arms, r.grid, run.range, 1);
+    const PreparedViews views = stereoPrepareViews(run);
+    ScaleCosts fine = aggregate(run, views.image, views.features, views.arms, r.grid, run.range, 1);
     if (!coarse.empty()) blend(run, fine, coarse);
-
-    r.disparity = DisparityPlanes(r.grid.rows, r.grid.cols);
     stereoSelectAggregated(run.pool, fine.sums, r.grid, run.range, 32767, &r.disparity);
-    stereoCleanDisparity(run, arms);
+    stereoCleanDisparity(run, views.arms);
     return QVX_OK;
 }

@@ -84,12 +84,13 @@ std::vector<cv::Range> stereoValidColumns(const StereoGrid& grid, const ValidSpa
     return columns;
 }
 
-void stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const std::vector<cv::Range>& columns,
-                          int minDisparity, const DisparityBounds& bounds, float fraction) {
+DisparityBounds stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& disparity,
+                                     const std::vector<cv::Range>& columns, int minDisparity,
+                                     const DisparityBounds& bounds, float fraction) {
     using Histogram = std::array<int32_t, 256>;
-    const int rows = disparity.rows;
+    const int rows = disparity.rows, least = 16 * minDisparity;
     Histogram histogram = {};
-    std::mutex sum;
+    std::mutex merge;
     runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
         Histogram own = {};
         for (int y = first; y < end; ++y)
@@ -97,7 +98,7 @@ void stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, co
                 const int k = (disparity(y, x) >> 4) - minDisparity;
                 if (k >= 1) ++own[k];
             }
-        std::lock_guard<std::mutex> lock(sum);
+        std::lock_guard<std::mutex> lock(merge);
         for (int k = 0; k < 256; ++k) histogram[k] += own[k];
     });
     int32_t total = 0;
@@ -106,36 +107,27 @@ void stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, co
     std::array<bool, 256> isRare;
     for (int k = 0; k < 256; ++k)
         isRare[k] = (k == 0 || k == 255 ? 0 : histogram[k - 1] + histogram[k] + histogram[k + 1]) < rare;
+    DisparityBounds found = {32767, -32768};
     runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        DisparityBounds own = {32767, -32768};
         for (int y = first; y < end; ++y)
             for (int x = columns[y].start; x < columns[y].end; ++x) {
                 int16_t& d = disparity(y, x);
-                if (d >= 16 * minDisparity && (d < bounds.low || d > bounds.high) && isRare[(d >> 4) - minDisparity])
+                if (d < least) continue;
+                if ((d < bounds.low || d > bounds.high) && isRare[(d >> 4) - minDisparity]) {
                     d = outsideMark(minDisparity);
+                    continue;
+                }
+                own = {std::min<int>(own.low, d), std::max<int>(own.high, d)};
             }
+        std::lock_guard<std::mutex> lock(merge);
+        found = {std::min(found.low, own.low), std::max(found.high, own.high)};
     });
-}
-
-DisparityBounds stereoFoundRange(const cv::Mat_<int16_t>& disparity, const std::vector<cv::Range>& columns,
-                                 int minDisparity) {
-    DisparityBounds found = {32767, -32768};
-    for (int y = 0; y < disparity.rows; ++y)
-        for (int x = columns[y].start; x < columns[y].end; ++x) {
-            const int d = disparity(y, x);
-            if (d < 16 * minDisparity) continue;
-            found.low = std::min(found.low, d);
-            found.high = std::max(found.high, d);
-        }
     return found;
 }
 
-void stereoClipRawRange(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const std::vector<cv::Range>& columns,
-                        int minDisparity, const DisparityBounds& bounds) {
-    runBands(pool, freeBands(pool, disparity.rows), disparity.rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y)
-            for (int x = columns[y].start; x < columns[y].end; ++x) {
-                int16_t& d = disparity(y, x);
-                if (d >= 16 * minDisparity && (d < bounds.low || d > bounds.high)) d = outsideMark(minDisparity);
-            }
-    });
+void stereoClipRawRange(int16_t* row, const cv::Range& columns, int minDisparity, const DisparityBounds& bounds) {
+    for (int x = columns.start; x < columns.end; ++x)
+        if (row[x] >= 16 * minDisparity && (row[x] < bounds.low || row[x] > bounds.high))
+            row[x] = outsideMark(minDisparity);
 }

@@ -33,14 +33,11 @@ DisparityBounds stereoTrustedRange(const cv::Mat_<int16_t>& disparity, const Ste
 // The grid columns of each grid row that hold picture: all of them, or those of the image row's valid span.
 std::vector<cv::Range> stereoValidColumns(const StereoGrid& grid, const ValidSpan* rowSpans);
 
-// Marks disparities outside the bounds that less than `fraction` of the map has.
-void stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const std::vector<cv::Range>& columns,
-                          int minDisparity, const DisparityBounds& bounds, float fraction);
+// Marks disparities outside the bounds that less than `fraction` of the map has. Returns the lowest and the highest one
+// that are left; 32767 and -32768 when there is none.
+DisparityBounds stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& disparity,
+                                     const std::vector<cv::Range>& columns, int minDisparity,
+                                     const DisparityBounds& bounds, float fraction);
 
-// Lowest and highest disparity of the map; 32767 and -32768 when it has none.
-DisparityBounds stereoFoundRange(const cv::Mat_<int16_t>& disparity, const std::vector<cv::Range>& columns,
-                                 int minDisparity);
-
-// Marks all disparities outside the bounds.
-void stereoClipRawRange(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const std::vector<cv::Range>& columns,
-                        int minDisparity, const DisparityBounds& bounds);
+// Marks all disparities of a row outside the bounds.
+void stereoClipRawRange(int16_t* row, const cv::Range& columns, int minDisparity, const DisparityBounds& bounds);

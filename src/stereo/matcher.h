@@ -1,9 +1,22 @@
 // The matcher: from a rectified pair to a disparity, a confidence and a texture for every cell of the grid.
+//
+// The way of a photograph (level 3, cost mode 1), file by file:
+//   stereo_stage     which disparities to search
+//   grid             the main view at the grid's cells, and from it the arms of their support regions (regions)
+//   features         what is compared: 24 census bits a pixel
+//   photo_costs      the cost, how many of them differ, and its mean over the support region
+//   photo_scanlines  neighbours drawn to the same disparity; winners, confidence, left-right check
+//   regions          near cells that their regions outvote; speckles: small islands
+//   match_checks     disparities that the self-calibration's matches rule out; stereo_stage writes the maps
+// All other levels and cost modes take the plain chain: stereoCostVolume, stereoCrossAggregate, stereoScanlineSums,
+// stereoSelectAggregated. It defines the result: a test holds the photo_ files to its bytes. A new cost begins there,
+// as another mode in features.
 #pragma once
 
 #include <cstdint>
 #include <opencv2/core.hpp>
 
+#include "stereo/features.h"
 #include "stereo/grid.h"
 #include "stereo/regions.h"
 #include "stereo/selection.h"
@@ -38,6 +51,14 @@ uint32_t stereoRunLevel2(const LevelRun& run);
 uint32_t stereoRunLevel3(const LevelRun& run);
 uint32_t stereoRunLevel4(const LevelRun& run, DepthGuide* guide);
 uint32_t stereoRunLevel5(const LevelRun& run);
+
+// What levels 2 to 5 begin with. Also fills the result's mean and texture, and makes its disparity planes.
+struct PreparedViews {
+    GridImage image;
+    SupportArms arms;
+    MatchFeatures features;
+};
+PreparedViews stereoPrepareViews(const LevelRun& run);
 
 // The clean-up that levels 3 to 5 end with.
 void stereoCleanDisparity(const LevelRun& run, const SupportArms& arms);

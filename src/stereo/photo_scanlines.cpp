@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <type_traits>
 #include <vector>
 
 #include "stereo/parallel_items.h"
@@ -34,7 +33,8 @@ inline void store(const Cell<N>& c, uint8_t* p) {
 }
 template <int N>
 inline void add(const Cell<N>& c, uint8_t* p) {
-    for (int i = 0; i < N; ++i) hn::Store(hn::SaturatedAdd(hn::Load(kTag, p + i * kLanes), c.v[i]), kTag, p + i * kLanes);
+    for (int i = 0; i < N; ++i)
+        hn::Store(hn::SaturatedAdd(hn::Load(kTag, p + i * kLanes), c.v[i]), kTag, p + i * kLanes);
 }
 template <int N>
 inline Bytes minimum(const Cell<N>& c) {
@@ -65,12 +65,11 @@ public:
     Scanlines(ParallelEngine* pool, const Volume& costs, const cv::Mat_<uint8_t>& gray, const StereoGrid& grid,
               const DisparityRange& range, const ScanlinePrices& prices, DisparityPlanes* out)
         : pool_(pool), costs_(costs), grid_(grid), range_(range), rows_(costs.rows), cols_(costs.cols),
-          width_(costs.strips * kGroup), rowSize_(size_t(width_) * kCell),
-          smallStep_(hn::Set(kTag, static_cast<uint8_t>(prices.smallStep))), jumpDown_(rows_ + 1, width_),
-          jumpRight_(rows_, cols_ + 1), bands_((rows_ + kBandRows - 1) / kBandRows), fromAbove_(rowSize_ * bands_),
-          fromBelow_(rowSize_ * bands_), out_(out) {
+          width_(costs.strips * kGroup), rowSize_(size_t(width_) * kCell), gray_(gray), prices_(prices),
+          smallStep_(hn::Set(kTag, static_cast<uint8_t>(prices.smallStep))), jumpDown_(rows_ + 1, width_, uint8_t(0)),
+          bands_((rows_ + kBandRows - 1) / kBandRows), fromAbove_(rowSize_ * bands_), fromBelow_(rowSize_ * bands_),
+          out_(out) {
         for (int i = 0; i < N; ++i) numbers_.v[i] = entryNumbers(i, N);
-        findJumps(gray, prices);
     }
 
     void run() {
@@ -82,7 +81,7 @@ public:
     }
 
 private:
-    static constexpr int kBandRows = 16;
+    static constexpr int kBandRows = 16, kRowsTogether = 4;
     static constexpr int kEntries = N * kLanes;  // of a cell, unused ones included
     static constexpr size_t kCell = kEntries;    // bytes
     static constexpr size_t kGroupSize = kGroup * kCell;
@@ -92,25 +91,18 @@ private:
         std::vector<uint8_t> best, entry, second;    // of each column
         std::vector<uint8_t> rightCost, rightEntry;  // of each column of the second view, from -dmax on
         std::vector<int16_t> right;
+        cv::Mat_<uint8_t> jumpRight;
         explicit Scratch(const Scanlines& s)
             : sums(s.rowSize_ * kBandRows), best(s.width_), entry(s.width_), second(s.width_),
-              rightCost(s.width_ + kEntries), rightEntry(rightCost.size()), right(s.cols_) {}
+              rightCost(s.width_ + kEntries), rightEntry(rightCost.size()), right(s.cols_),
+              jumpRight(kRowsTogether, s.cols_ + 1, uint8_t(0)) {}
     };
 
-    void findJumps(const cv::Mat_<uint8_t>& gray, const ScanlinePrices& prices) {
-        uint8_t price[256];
-        for (int s = 0; s < 256; ++s) price[s] = static_cast<uint8_t>(prices.jumpAcross(s));
-        runBands(pool_, freeBands(pool_, rows_), rows_, 1, [&](int, int first, int end) {
-            for (int y = first; y < end; ++y) {
-                const uint8_t *row = gray[y], *above = gray[std::max(y - 1, 0)];
-                uint8_t *down = jumpDown_[y], *right = jumpRight_[y];
-                for (int x = 0; x < cols_; ++x) down[x] = price[std::abs(row[x] - above[x])];
-                std::fill(down + cols_, down + width_, uint8_t(0));
-                for (int x = 1; x < cols_; ++x) right[x] = price[std::abs(row[x] - row[x - 1])];
-                right[0] = right[cols_] = 0;
-            }
-        });
-        std::fill(jumpDown_[rows_], jumpDown_[rows_] + width_, uint8_t(0));
+    // The prices of jumps between cells of these gray values.
+    void findJumps(const uint8_t* here, const uint8_t* before, uint8_t* __restrict prices, int count) const {
+        const ScanlinePrices rule = prices_;
+        for (int x = 0; x < count; ++x)
+            prices[x] = static_cast<uint8_t>(rule.jumpAcross(std::abs(here[x] - before[x])));
     }
 
     // Moves the paths of a group of columns into a row: from the cells `before` to the cells `after`, which may be the
@@ -148,6 +140,8 @@ private:
                 store(path, edge + k * kCell);
             }
         };
+        for (int y = 1; y < rows_; ++y)
+            findJumps(gray_[y] + x, gray_[y - 1] + x, jumpDown_[y] + x, std::min(kGroup, cols_ - x));
         start();
         for (int y = 0; y < rows_; ++y) {
             if (y % kBandRows == 0) keep(fromAbove_, y);
@@ -168,7 +162,7 @@ private:
         uint8_t* const sums = scratch.sums.data();
         for (int x = 0; x < width_; x += kGroup) sumColumns(sums + sumColumn(x), b, first, end, x);
         for (int y = first; y < end; y += kRowsTogether)
-            addRows(sums + (y - first) * kGroupSize, y, std::min(kRowsTogether, end - y));
+            addRows(scratch, sums + (y - first) * kGroupSize, y, std::min(kRowsTogether, end - y));
         for (int y = first; y < end; ++y) select(scratch, y, sums + (y - first) * kGroupSize);
     }
 
@@ -195,8 +189,7 @@ private:
 
     // Adds the path costs from the left and from the right of up to four rows. Each path waits for its own last step
     // only, so that eight of them keep the processor busy.
-    static constexpr int kRowsTogether = 4;
-    void addRows(uint8_t* sums, int y, int rows) const {
+    void addRows(Scratch& scratch, uint8_t* sums, int y, int rows) const {
         Cell<N> path[2 * kRowsTogether];
         Bytes minima[kGroup], least = hn::Zero(kTag);
         for (Cell<N>& p : path)
@@ -205,7 +198,10 @@ private:
         const uint8_t *costs[kRowsTogether], *jumps[kRowsTogether];
         for (int r = 0; r < rows; ++r) {
             costs[r] = costs_.row(y + r);
-            jumps[r] = jumpRight_[y + r];
+            const uint8_t* gray = gray_[y + r];
+            uint8_t* prices = scratch.jumpRight[r];  // from the column before
+            findJumps(gray + 1, gray, prices + 1, cols_ - 1);
+            jumps[r] = prices;
         }
         for (int x = 0, back = cols_ - 1; x < cols_; ++x, --back) {
             for (int r = 0; r < rows; ++r) {
@@ -305,22 +301,15 @@ private:
     DisparityRange range_;
     int rows_, cols_, width_;  // width_: columns with those that fill up the last group
     size_t rowSize_;           // bytes of one row of cells, vectors of a cell side by side
+    const cv::Mat_<uint8_t>& gray_;
+    ScanlinePrices prices_;
     Bytes smallStep_;
     Cell<N> numbers_;
-    cv::Mat_<uint8_t> jumpDown_, jumpRight_;  // prices from the row above and the column before
+    cv::Mat_<uint8_t> jumpDown_;  // prices from the row above
     int bands_;
     Buffer<uint8_t> fromAbove_, fromBelow_;  // path costs that enter each band
     DisparityPlanes* out_;
 };
-
-// Calls work with the volume's number of vectors as a constant.
-template <int N = 1, class Work>
-void withVectors(int vectors, const Work& work) {
-    if (vectors == N)
-        work(std::integral_constant<int, N>());
-    else if constexpr (N < kMostVectors)
-        withVectors<N + 1>(vectors, work);
-}
 
 }  // namespace
 

@@ -21,53 +21,62 @@ struct RegionSum {
     int sum() const { return static_cast<int>(word >> kValueShift); }
 };
 
-// Sums over row-first regions whose arms are shortened by a few cells.
-class RegionSums {
-public:
-    // values(y, row) writes the row's values.
-    template <class Values>
-    RegionSums(ParallelEngine* pool, const SupportArms& arms, int shorten, const Values& values)
-        : arms_(arms), shorten_(shorten), cols_(arms.left.cols), totals_(size_t(arms.left.rows + 1) * cols_) {
-        const int rows = arms.left.rows;
-        std::fill(totals_.data(), totals_.data() + cols_, 0u);
-        runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
-            std::vector<uint8_t> row(cols_);
-            std::vector<uint32_t> before(cols_ + 1);
-            for (int y = first; y < end; ++y) {
-                values(y, row.data());
-                uint32_t total = 0;
-                for (int x = 0; x < cols_; ++x) before[x + 1] = total += (uint32_t(row[x]) << kValueShift) + 1;
-                sumArms(before.data(), arms.left[y], arms.right[y], total_(y + 1));
-            }
-        });
-        runBands(pool, freeBands(pool, cols_, 64), cols_, 16, [&](int, int first, int end) {
-            for (int y = 1; y <= rows; ++y) addRow(total_(y - 1) + first, total_(y) + first, end - first);
-        });
-    }
+void sumAlongArms(const uint32_t* before, const uint8_t* left, const uint8_t* right, int shorten,
+                  uint32_t* __restrict out, int count) {
+    for (int x = 0; x < count; ++x)
+        out[x] = before[x + std::max(right[x] - shorten, 0) + 1] - before[x - std::max(left[x] - shorten, 0)];
+}
+void addRow(const uint32_t* above, uint32_t* __restrict row, int count) {
+    for (int x = 0; x < count; ++x) row[x] += above[x];
+}
 
-    void row(int y, uint32_t* __restrict out) const {
-        const uint8_t *up = arms_.up[y], *down = arms_.down[y];
-        const uint32_t* total = total_(y);
-        for (int x = 0; x < cols_; ++x)
-            out[x] = total[x + (shortened(down[x]) + 1) * ptrdiff_t(cols_)] - total[x - shortened(up[x]) * ptrdiff_t(cols_)];
-    }
+// Sums up row-first regions whose arms are shortened by a few cells.
+// values(y, row) writes the row's values. use(y, first, end, words) gets the RegionSums of the columns [first, end) of
+// a row; it may change what values were made from.
+template <class Values, class Use>
+void sumRegions(ParallelEngine* pool, const SupportArms& arms, int shorten, const Values& values, const Use& use) {
+    const int rows = arms.left.rows, cols = arms.left.cols;
+    Buffer<uint32_t> totals(size_t(rows + 1) * cols);  // of the rows above; they may wrap: only differences count
+    auto total = [&](int y, int x) { return totals.data() + ptrdiff_t(y) * cols + x; };
+    std::fill(total(0, 0), total(1, 0), 0u);
+    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        std::vector<uint8_t> row(cols);
+        std::vector<uint32_t> before(cols + 1);
+        for (int y = first; y < end; ++y) {
+            values(y, row.data());
+            uint32_t sum = 0;
+            for (int x = 0; x < cols; ++x) before[x + 1] = sum += (uint32_t(row[x]) << kValueShift) + 1;
+            sumAlongArms(before.data(), arms.left[y], arms.right[y], shorten, total(y + 1, 0), cols);
+        }
+    });
+    runBands(pool, freeBands(pool, cols, 64), cols, 16, [&](int, int first, int end) {
+        for (int y = 1; y <= rows; ++y) addRow(total(y - 1, first), total(y, first), end - first);
+        std::vector<uint32_t> words(end - first);
+        for (int y = 0; y < rows; ++y) {
+            const uint8_t *up = arms.up[y], *down = arms.down[y];
+            for (int x = first; x < end; ++x)
+                words[x - first] =
+                    *total(y + std::max(down[x] - shorten, 0) + 1, x) - *total(y - std::max(up[x] - shorten, 0), x);
+            use(y, first, end, words.data());
+        }
+    });
+}
 
-private:
-    int shortened(int arm) const { return std::max(arm - shorten_, 0); }
-    // Sums of the rows above y. They may wrap: only differences count.
-    uint32_t* total_(int y) const { return totals_.data() + size_t(y) * cols_; }
-
-    void sumArms(const uint32_t* before, const uint8_t* left, const uint8_t* right, uint32_t* __restrict out) const {
-        for (int x = 0; x < cols_; ++x) out[x] = before[x + shortened(right[x]) + 1] - before[x - shortened(left[x])];
-    }
-    static void addRow(const uint32_t* above, uint32_t* __restrict row, int count) {
-        for (int x = 0; x < count; ++x) row[x] += above[x];
-    }
-
-    const SupportArms& arms_;
-    int shorten_, cols_;
-    Buffer<uint32_t> totals_;
-};
+// The values of a byte histogram that cut off perMille of the non-zero bytes at each end; 255 and 0 when there are
+// none.
+void stereoNonZeroPercentiles(const uint32_t histogram[256], uint32_t* low, uint32_t* high, int perMille) {
+    uint64_t count = 0;
+    for (int v = 1; v < 256; ++v) count += histogram[v];
+    const uint64_t cut = (count * perMille + 500) / 1000;
+    *low = 255;
+    *high = 0;
+    uint64_t seen = 0;
+    for (uint32_t v = 1; v < 256 && *low == 255; ++v)
+        if ((seen += histogram[v]) > cut) *low = v;
+    seen = 0;
+    for (uint32_t v = 255; v > 0 && *high == 0; --v)
+        if ((seen += histogram[v]) > cut) *high = v;
+}
 
 // The disparity (times 16) halfway between the nearest and the farthest ones, 1 % of the cells left out at each end.
 // It is found on a scale of 255 steps for the whole range, where 0 is no disparity.
@@ -111,20 +120,6 @@ void voteDown(const uint32_t* regions, int16_t middle, int16_t mark, int16_t* __
 
 }  // namespace
 
-void stereoNonZeroPercentiles(const uint32_t histogram[256], uint32_t* low, uint32_t* high, int perMille) {
-    uint64_t count = 0;
-    for (int v = 1; v < 256; ++v) count += histogram[v];
-    const uint64_t cut = (count * perMille + 500) / 1000;
-    *low = 255;
-    *high = 0;
-    uint64_t seen = 0;
-    for (uint32_t v = 1; v < 256 && *low == 255; ++v)
-        if ((seen += histogram[v]) > cut) *low = v;
-    seen = 0;
-    for (uint32_t v = 255; v > 0 && *high == 0; --v)
-        if ((seen += histogram[v]) > cut) *high = v;
-}
-
 SupportArms stereoSupportArms(ParallelEngine* pool, const GridImage& image) {
     return growSupportArms(pool, image.channels, {20, 20, 8, 17, 34});
 }
@@ -147,25 +142,21 @@ void stereoCrossAggregate(ParallelEngine* pool, Buffer<uint8_t>& volume, const S
 cv::Mat_<uint8_t> stereoArmAggregate(ParallelEngine* pool, const cv::Mat_<uint8_t>& gray, const SupportArms& arms) {
     constexpr int kShorten = 2;
     const int rows = gray.rows, cols = gray.cols;
-    const RegionSums sums(pool, arms, kShorten, [&](int y, uint8_t* row) {
+    auto strengths = [&](int y, uint8_t* row) {
         stereoXPrefilterRow(gray[mirrored(y - 1, rows)], gray[y], gray[mirrored(y + 1, rows)], row, cols, 31);
         for (int x = 0; x < cols; ++x) {
             const int strength = std::abs(row[x] - 31);
             row[x] = static_cast<uint8_t>(strength < 3 ? 0 : strength);
         }
-    });
+    };
     cv::Mat_<uint8_t> texture(rows, cols);
-    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
-        std::vector<uint32_t> words(cols);
-        for (int y = first; y < end; ++y) {
-            sums.row(y, words.data());
-            uint8_t* out = texture[y];
-            for (int x = 0; x < cols; ++x) {
-                const RegionSum region = {words[x]};
-                // Exact: the sums fit a float, and the quotient is far from rounding up.
-                out[x] = static_cast<uint8_t>(static_cast<float>(region.sum() + region.cells() / 2) /
-                                              static_cast<float>(region.cells()));
-            }
+    sumRegions(pool, arms, kShorten, strengths, [&](int y, int first, int end, const uint32_t* words) {
+        uint8_t* out = texture[y] + first;
+        for (int i = 0; i < end - first; ++i) {
+            const RegionSum region = {words[i]};
+            // Exact: the sums fit a float, and the quotient is far from rounding up.
+            out[i] = static_cast<uint8_t>(static_cast<float>(region.sum() + region.cells() / 2) /
+                                          static_cast<float>(region.cells()));
         }
     });
     return texture;
@@ -173,15 +164,13 @@ cv::Mat_<uint8_t> stereoArmAggregate(ParallelEngine* pool, const cv::Mat_<uint8_
 
 void stereoRegionVote(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const SupportArms& arms,
                       const DisparityRange& range, int times) {
+    const auto mark = static_cast<int16_t>(16 * (range.dmin - 5));
     for (int i = 0; i < times; ++i) {
-        const int middle = middleDisparity(pool, disparity, range);
-        const RegionSums far(pool, arms, 0, [&](int y, uint8_t* row) { notAbove(disparity[y], middle, row, disparity.cols); });
-        runBands(pool, freeBands(pool, disparity.rows), disparity.rows, 1, [&](int, int first, int end) {
-            std::vector<uint32_t> words(disparity.cols);
-            for (int y = first; y < end; ++y) {
-                far.row(y, words.data());
-                voteDown(words.data(), middle, static_cast<int16_t>(16 * (range.dmin - 5)), disparity[y], disparity.cols);
-            }
-        });
+        const auto middle = static_cast<int16_t>(middleDisparity(pool, disparity, range));
+        sumRegions(
+            pool, arms, 0, [&](int y, uint8_t* row) { notAbove(disparity[y], middle, row, disparity.cols); },
+            [&](int y, int first, int end, const uint32_t* words) {
+                voteDown(words, middle, mark, disparity[y] + first, end - first);
+            });
     }
 }

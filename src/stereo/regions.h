@@ -25,7 +25,3 @@ cv::Mat_<uint8_t> stereoArmAggregate(ParallelEngine* pool, const cv::Mat_<uint8_
 // 16 * (dmin - 5). Runs `times` times.
 void stereoRegionVote(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const SupportArms& arms,
                       const DisparityRange& range, int times);
-
-// The values of a byte histogram that cut off perMille of the non-zero bytes at each end; 255 and 0 when there are
-// none.
-void stereoNonZeroPercentiles(const uint32_t histogram[256], uint32_t* low, uint32_t* high, int perMille);

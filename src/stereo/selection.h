@@ -18,8 +18,8 @@
 
 // The planes that a matcher level fills, one value a cell.
 struct DisparityPlanes {
-    cv::Mat_<int16_t> raw;        // the winners
-    cv::Mat_<int16_t> checked;    // the same with marks
+    cv::Mat_<int16_t> raw;          // the winners
+    cv::Mat_<int16_t> checked;      // the same with marks
     cv::Mat_<uint16_t> confidence;  // 0 to 16384
     DisparityPlanes() = default;
     DisparityPlanes(int rows, int cols) : raw(rows, cols), checked(rows, cols), confidence(rows, cols) {}

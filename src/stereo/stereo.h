@@ -10,8 +10,8 @@
 
 // What the matcher searches, and on which grid: grid rows = (rows / yDiv) * yMul, columns alike.
 struct StereoLevelParams {
-    int32_t level;     // 1 to 5: which chain of passes runs; photographs use 3
-    int32_t costMode;  // 1 census; 2, 3, 7 and 8 are the alternatives
+    int32_t level;           // 1 to 5: which chain of passes runs; photographs use 3
+    int32_t costMode;        // 1 census; 2, 3, 7 and 8 are the alternatives
     int32_t minDisparity;    // whole pixels; the stage sets it and the next one from its bounds
     int32_t numDisparities;  // at most 128
     int32_t yDiv, yMul, xDiv, xMul;
@@ -53,13 +53,13 @@ struct StereoStageArgs {
     bool guideUsable = false;
     int32_t guideMode = 0;
     uint32_t guideBoxes[8] = {};
-    int32_t orientation = 0;  // degrees
+    int32_t orientation = 0;             // degrees
     cv::Mat guideRange, guideDisparity;  // CV_8UC1
     BoxList faces = {};
 };
 
 // Stage A serves captures held at a right angle, B all others: it looks only at the valid span of each row when it
-// judges the range. 0; 2 images, maps or roi that don't fit each other; 3 bad level; 4 out of memory. After a
+// judges the range. 0; 2 a bad level, or images, maps or roi that don't fit each other; 4 out of memory. After a
 // failure the maps may be partly written.
 uint32_t stereoStageA(StereoStageArgs& args);
 uint32_t stereoStageB(StereoStageArgs& args);
@@ -83,5 +83,4 @@ uint32_t stereoWarpGuideMaps(RefocusEngine* engine, int32_t W, int32_t H, const 
 // one searched), using the matches to find K and offset for StereoStageArgs.
 void stereoGuideDisparity(RefocusEngine* engine, const cv::Mat& range, int32_t H, int32_t W,
                           const SelfCalibMatch* matches, int32_t count, int32_t minDisparity, int32_t maxDisparity,
-                          int32_t* shiftOut, int32_t* numDisparitiesOut, cv::Mat* guideOut, double* K,
-                          double* offset);
+                          int32_t* shiftOut, int32_t* numDisparitiesOut, cv::Mat* guideOut, double* K, double* offset);

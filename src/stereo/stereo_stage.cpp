@@ -30,33 +30,26 @@ std::vector<uint8_t> disparityBytes(int numDisparities) {
     return bytes;
 }
 
-void stereoWriteOutputs(const StereoStageArgs& a, const StereoResult& r) {
+// Writes the image rows that belong to one row of the grid.
+void writeGridRow(const StereoStageArgs& a, const StereoResult& r, int row, const std::vector<uint8_t>& bytes) {
     const int W = a.main.cols, least = 16 * a.p->minDisparity;
-    const std::vector<uint8_t> bytes = disparityBytes(a.p->numDisparities);
-    const std::vector<int16_t>& toGrid = r.grid.colToGrid;
-    runBands(a.pool, freeBands(a.pool, a.main.rows), a.main.rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) {
-            const int row = r.grid.rowToGrid[y];
-            if (y > first && row == r.grid.rowToGrid[y - 1]) {
-                for (const cv::Mat* map : {&a.dispMap, &a.rawDispMap, &a.confMap, &a.textureMap})
-                    std::memcpy(map->data + y * map->step, map->data + (y - 1) * map->step, W * map->elemSize());
-                continue;
-            }
-            const int16_t *checked = r.disparity.checked[row], *raw = r.disparity.raw[row];
-            const uint16_t* confidence = r.disparity.confidence[row];
-            const uint8_t* texture = r.texture[row];
-            uint8_t *disp = a.dispMap.data + y * a.dispMap.step, *rawDisp = a.rawDispMap.data + y * a.rawDispMap.step;
-            uint8_t* textureOut = a.textureMap.data + y * a.textureMap.step;
-            auto* conf = reinterpret_cast<int32_t*>(a.confMap.data + y * a.confMap.step);
-            for (int x = 0; x < W; ++x) {
-                const int k = toGrid[x], d = checked[k] - least, rawD = raw[k] - least;
-                disp[x] = d > 0 ? bytes[d] : 0;
-                rawDisp[x] = rawD > 0 ? bytes[rawD] : 0;
-                conf[x] = d > 0 ? confidence[k] : 0;
-                textureOut[x] = texture[k];
-            }
-        }
-    });
+    const int first = r.grid.gridToRow[row], end = row + 1 < r.grid.rows ? r.grid.gridToRow[row + 1] : a.main.rows;
+    const int16_t *checked = r.disparity.checked[row], *raw = r.disparity.raw[row], *toGrid = r.grid.colToGrid.data();
+    const uint16_t* confidence = r.disparity.confidence[row];
+    const uint8_t* texture = r.texture[row];
+    uint8_t *disp = a.dispMap.data + first * a.dispMap.step, *rawDisp = a.rawDispMap.data + first * a.rawDispMap.step;
+    uint8_t* textureOut = a.textureMap.data + first * a.textureMap.step;
+    auto* conf = reinterpret_cast<int32_t*>(a.confMap.data + first * a.confMap.step);
+    for (int x = 0; x < W; ++x) {
+        const int k = toGrid[x], d = checked[k] - least, rawD = raw[k] - least;
+        disp[x] = d > 0 ? bytes[d] : 0;
+        rawDisp[x] = rawD > 0 ? bytes[rawD] : 0;
+        conf[x] = d > 0 ? confidence[k] : 0;
+        textureOut[x] = texture[k];
+    }
+    for (const cv::Mat* map : {&a.dispMap, &a.rawDispMap, &a.confMap, &a.textureMap})
+        for (int y = first + 1; y < end; ++y)
+            std::memcpy(map->data + y * map->step, map->data + first * map->step, W * map->elemSize());
 }
 
 // What the self-calibration's bounds allow, with some room above.
@@ -91,10 +84,15 @@ uint32_t runStage(StereoStageArgs& a, const ValidSpan* rowSpans, float rareFract
                                                       expectedBounds(minDisparity, maxDisparity));
 
     const std::vector<cv::Range> columns = stereoValidColumns(r.grid, rowSpans);
-    stereoRejectOutliers(a.pool, r.disparity.checked, columns, range.dmin, bounds, rareFraction);
-    stereoClipRawRange(a.pool, r.disparity.raw, columns, range.dmin,
-                       stereoFoundRange(r.disparity.checked, columns, range.dmin));
-    stereoWriteOutputs(a, r);
+    const DisparityBounds found =
+        stereoRejectOutliers(a.pool, r.disparity.checked, columns, range.dmin, bounds, rareFraction);
+    const std::vector<uint8_t> bytes = disparityBytes(range.D);
+    runBands(a.pool, freeBands(a.pool, r.grid.rows), r.grid.rows, 1, [&](int, int first, int end) {
+        for (int row = first; row < end; ++row) {
+            stereoClipRawRange(r.disparity.raw[row], columns[row], range.dmin, found);
+            writeGridRow(a, r, row, bytes);
+        }
+    });
     return QVX_OK;
 }
 

@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 #include "platform/memory.h"
 
@@ -22,6 +23,15 @@ constexpr int kLanes = static_cast<int>(hn::MaxLanes(Tag()));
 
 constexpr int vectorsFor(int D) { return (D + kLanes - 1) / kLanes; }
 constexpr int kMostVectors = vectorsFor(128);
+
+// Calls work with a number of vectors as a constant.
+template <int N = 1, class Work>
+void withVectors(int vectors, const Work& work) {
+    if (vectors == N)
+        work(std::integral_constant<int, N>());
+    else if constexpr (N < kMostVectors)
+        withVectors<N + 1>(vectors, work);
+}
 
 // 255 in the lanes of vector i that hold no entry.
 inline Bytes unusedLanes(int i, int N, int D) {
@@ -60,8 +70,8 @@ inline Bytes leastOfEach(const Bytes v[kGroup]) {
     for (int i = 0; i < 8; ++i) pairs[i] = merge(kTag, v[2 * i], v[2 * i + 1]);
     for (int i = 0; i < 4; ++i) fours[i] = merge(hn::Repartition<uint16_t, Tag>(), pairs[2 * i], pairs[2 * i + 1]);
     const hn::Repartition<uint32_t, Tag> words;
-    const Bytes all = merge(hn::Repartition<uint64_t, Tag>(), merge(words, fours[0], fours[1]),
-                            merge(words, fours[2], fours[3]));
+    const Bytes all =
+        merge(hn::Repartition<uint64_t, Tag>(), merge(words, fours[0], fours[1]), merge(words, fours[2], fours[3]));
     return kLanes == 16 ? all : hn::Min(all, hn::ConcatLowerUpper(kTag, all, all));
 }
 

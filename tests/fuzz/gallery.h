@@ -21,7 +21,8 @@ void forEachChange(const uint8_t* input, size_t size, Change change) {
 class Gallery {
 public:
     // Intensity 0 reads the data and renders nothing.
-    explicit Gallery(int32_t intensity) : source(PIXFMT_NV21, 32, 24), result(PIXFMT_NV21, 32, 24), param{16, 12, intensity} {
+    explicit Gallery(int32_t intensity)
+        : source(PIXFMT_NV21, 32, 24), result(PIXFMT_NV21, 32, 24), param{16, 12, intensity} {
         std::vector<uint8_t> calibration = scene::levelCalibration(32, 24);
         CaliData data = {calibration.data(), static_cast<uint32_t>(calibration.size())};
         if (QVX_BKIM_Init(&handle, QVX_RENDER_ONLY) || QVX_BKIM_SetCaliData(handle, &data) ||

@@ -1,6 +1,7 @@
 // Bilinear resize to the size of the output, with the corners of both maps on each other or with plain
 // scaling from the top left.
 #include <algorithm>
+#include <utility>
 
 #include "nn/layer.h"
 #include "nn/padding.h"

@@ -1,7 +1,5 @@
 // Scale: multiplies every channel by a factor of its own and may add a bias; a vector has them for each
 // value.
-#include <cmath>
-
 #include "nn/layer.h"
 #include "nn/layers/values.h"
 #include "nn/parallel.h"

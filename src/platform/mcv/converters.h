@@ -111,6 +111,7 @@ inline constexpr mcv::Converter
     mcvCvtBGR24ToBGR565{PIXFMT_BGR24, PIXFMT_BGR565, mcv::SameColors, mcv::EveryPixel},
     mcvCvtBGR24ToARGB32{PIXFMT_BGR24, PIXFMT_ARGB32, mcv::SameColors, mcv::AnySize},
     mcvCvtRGB24ToARGB32{PIXFMT_RGB24, PIXFMT_ARGB32, mcv::SameColors, mcv::AnySize},
+    mcvCvtRGBA32ToBGR24{PIXFMT_RGBA32, PIXFMT_BGR24, mcv::SameColors, mcv::AnySize},
     // Exchanges the first and third byte of any 3-byte pixels, also in place.
     mcvCvtRGB24ToBGR24{PIXFMT_RGB24, PIXFMT_BGR24, mcv::SameColors, mcv::AnySize, mcv::kAnyFormat};
 

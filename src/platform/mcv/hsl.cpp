@@ -5,6 +5,7 @@
 #include <array>
 
 #include "platform/numeric.h"
+#include "platform/yuv_pixel.h"
 
 namespace {
 
@@ -92,9 +93,8 @@ int32_t mcvCvtI420ToHSL(const uint8_t* y, const uint8_t* u, const uint8_t* v, ui
     return convert(dst, dstPitch, width, height, [&](uint32_t px, uint32_t py) {
         // An odd last column or row takes the chroma next to it.
         const int64_t row = std::min(py / 2, height / 2 - 1), column = std::min(px / 2, width / 2 - 1);
-        const int luma = y[int64_t(py) * yPitch + px] * 16384 + 8192;
-        const int cb = u[row * uvPitch + column] - 128, cr = v[row * uvPitch + column] - 128;
-        return Bgr{clampToByte((luma + 29049 * cb) >> 14), clampToByte((luma - 5636 * cb - 11698 * cr) >> 14),
-                   clampToByte((luma + 22987 * cr) >> 14)};
+        uint8_t bgr[3];
+        yuvToBgr(y[int64_t(py) * yPitch + px], u[row * uvPitch + column], v[row * uvPitch + column], bgr);
+        return Bgr{bgr[0], bgr[1], bgr[2]};
     });
 }

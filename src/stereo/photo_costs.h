@@ -8,5 +8,5 @@
 
 // The same costs as stereoCostVolume followed by stereoCrossAggregate, for features of 24 bits without slopes, on a
 // grid that holds every column.
-stripes::Volume stereoRegionCosts(ParallelEngine* pool, const MatchFeatures& features, const SupportArms& arms,
-                                  const DisparityRange& range);
+stripes::Volume stereoPhotoCosts(ParallelEngine* pool, const MatchFeatures& features, const SupportArms& arms,
+                                 const DisparityRange& range);

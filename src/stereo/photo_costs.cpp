@@ -1,6 +1,8 @@
 // Works through the cells in tasks of one vector of disparities by one strip of columns. A task keeps the running
 // column sums of the 68 rows that the arms of one row can reach.
-#include "stereo/region_costs.h"
+#include "stereo/photo_costs.h"
+
+#include <hwy/cache_control.h>
 
 #include <algorithm>
 #include <cstring>
@@ -69,15 +71,13 @@ public:
         : phase_((view.bits[0].cols + N - 1) / N + kLanes), plane_(size_t(phase_) * N), place_(view.bits[0].cols + N),
           bytes_(plane_ * 3 * view.bits[0].rows) {
         const int rows = view.bits[0].rows, cols = view.bits[0].cols;
-        for (size_t x = 0; x < place_.size(); ++x)
-            place_[x] = static_cast<int32_t>(x % N * phase_ + x / N);
+        for (size_t x = 0; x < place_.size(); ++x) place_[x] = static_cast<int32_t>(x % N * phase_ + x / N);
         runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
             for (int y = first; y < end; ++y) {
                 for (int b = 0; b < 3; ++b) {
                     uint8_t* out = bytes_.data() + (size_t(y) * 3 + b) * plane_;
-                    const uint8_t* in = view.bits[b][y];
                     std::memset(out, 0, plane_);
-                    for (int x = 0; x < cols; ++x) out[place_[x]] = in[x];
+                    withVectors(N, [&](auto phases) { deal<phases>(view.bits[b][y], cols, out); });
                 }
             }
         });
@@ -88,6 +88,12 @@ public:
     const int32_t* places() const { return place_.data(); }
 
 private:
+    template <int N>
+    void deal(const uint8_t* in, int cols, uint8_t* __restrict out) const {
+        for (int p = 0; p < N; ++p, out += phase_)
+            for (int i = 0; i < (cols - p + N - 1) / N; ++i) out[i] = in[p + N * i];
+    }
+
     int phase_;
     size_t plane_;
     std::vector<int32_t> place_;
@@ -99,24 +105,18 @@ inline Bytes differingBits(Bytes a, Bytes b, Bytes c) {
 }
 
 struct Scratch {
-    Buffer<uint16_t> ring, before;
-    explicit Scratch(int width) : ring(size_t(width) * kSumsSize * kRingRows), before(size_t(width + 1) * kSumsSize) {}
+    Buffer<uint16_t> ring;
+    Buffer<uint16_t> before;           // of one row: sums of the columns left of each one; may wrap
+    std::vector<int32_t> cellsBefore;  // and how many cells they are made of
+    explicit Scratch(int width)
+        : ring(size_t(width) * kSumsSize * kRingRows), before(size_t(width + 1) * kSumsSize), cellsBefore(width + 1) {}
 };
 
-class RegionCosts {
+class PhotoCosts {
 public:
-    RegionCosts(ParallelEngine* pool, const MatchFeatures& f, const SupportArms& arms, const DisparityRange& range)
+    PhotoCosts(ParallelEngine* pool, const MatchFeatures& f, const SupportArms& arms, const DisparityRange& range)
         : features_(f), arms_(arms), range_(range), volume_(arms.left.rows, arms.left.cols, range.D),
-          second_(pool, f.second, volume_.N), divisors_(divisors()), cells_(volume_.rows, volume_.cols) {
-        runBands(pool, freeBands(pool, volume_.rows), volume_.rows, 1, [&](int, int first, int end) {
-            std::vector<int32_t> before(volume_.cols + 1);
-            for (int y = first; y < end; ++y) {
-                const uint8_t *left = arms.left[y], *right = arms.right[y], *up = arms.up[y], *down = arms.down[y];
-                for (int x = 0; x < volume_.cols; ++x) before[x + 1] = before[x] + up[x] + down[x] + 1;
-                for (int x = 0; x < volume_.cols; ++x)
-                    cells_(y, x) = static_cast<uint16_t>(before[x + right[x] + 1] - before[x - left[x]]);
-            }
-        });
+          second_(pool, f.second, volume_.N), divisors_(divisors()) {
         const int strips = std::max((volume_.cols + kWidest - 1) / kWidest, (kFewestTasks + volume_.N - 1) / volume_.N);
         const int width = (volume_.cols + strips - 1) / strips;
         forEachItem(
@@ -156,6 +156,8 @@ private:
                       *own2 = features_.main.bits[2][y];
         const uint8_t* theirs = second_.row(y);
         const size_t plane = second_.plane();
+        // A row lies in a dozen short pieces, which the processor doesn't foresee.
+        for (size_t b = 0; b < 3 * plane; b += 64) hwy::Prefetch(theirs + 3 * plane + b);
         const int32_t* place = second_.places() + features_.origin - range_.dmax() + i;
         for (int x = from; x < to; ++x, sums += kSumsSize, next += kSumsSize) {
             const uint8_t* other = theirs + place[x];
@@ -166,7 +168,7 @@ private:
         }
     }
 
-    // before[x] = the sums of the up and down arms of all columns left of x; may wrap.
+    // Adds up what the up and down arms of row y cover, column by column.
     void sumColumns(Scratch& scratch, int y, int from, int to, size_t rowSize) const {
         const uint8_t *up = arms_.up[y], *down = arms_.down[y];
         const uint16_t* ringRows[kRingRows];
@@ -175,8 +177,10 @@ private:
         uint16_t* before = scratch.before.data();
         Sums total = {hn::Zero(kWords), hn::Zero(kWords)};
         store(total, before);
+        int32_t* cells = scratch.cellsBefore.data();
         size_t at = 0;
-        for (int x = from; x < to; ++x, at += kSumsSize) {
+        for (int x = from; x < to; ++x, ++cells, at += kSumsSize) {
+            cells[1] = cells[0] + up[x] + down[x] + 1;
             total = total + (load(ringRows[kReach + 1 + down[x]] + at) - load(ringRows[kReach - up[x]] + at));
             before += kSumsSize;
             store(total, before);
@@ -185,12 +189,12 @@ private:
 
     void means(const Scratch& scratch, int y, int i, int first, int end, int from, Bytes unused) const {
         const uint8_t *left = arms_.left[y], *right = arms_.right[y];
-        const uint16_t* cells = cells_[y];
+        const int32_t* cells = scratch.cellsBefore.data() - from;
         uint8_t* const out = volume_.row(y) + i * kNextVector;
         for (int x = first; x < end; ++x) {
             const uint16_t* here = scratch.before.data() + size_t(x - from) * kSumsSize;
             const Sums low = load(here - left[x] * kSumsSize), high = load(here + (right[x] + 1) * kSumsSize);
-            const int n = cells[x];
+            const int n = cells[x + right[x] + 1] - cells[x - left[x]];
             const Bytes mean = n <= kSmallRegion ? smallMean(high - low, divisors_[n])
                                                  : largeMean(high - load(here), load(here) - low, n);
             hn::Store(hn::Or(mean, unused), kTag, out + volume_.column(x));
@@ -208,12 +212,13 @@ private:
     // The sum of a large region doesn't fit 16 bits, but those of its halves do.
     static Bytes largeMean(const Sums& right, const Sums& left, int n) {
         const Words scale = hn::Set(kWords, static_cast<uint16_t>((1u << 27) / n));
-        const Words cells = hn::Set(kWords, static_cast<uint16_t>(n)), half = hn::Set(kWords, static_cast<uint16_t>(n / 2));
+        const Words cells = hn::Set(kWords, static_cast<uint16_t>(n)),
+                    half = hn::Set(kWords, static_cast<uint16_t>(n / 2));
         const Words most = hn::Set(kWords, static_cast<uint16_t>(n - 1));
         auto mean = [&](Words a, Words b) {
             // Too small by one at most, which the remainder shows.
-            const Words about = hn::ShiftRight<10>(
-                hn::MulHigh(hn::Add(hn::ShiftRight<1>(a), hn::ShiftRight<1>(b)), scale));
+            const Words about =
+                hn::ShiftRight<10>(hn::MulHigh(hn::Add(hn::ShiftRight<1>(a), hn::ShiftRight<1>(b)), scale));
             const Words rest = hn::Sub(hn::Add(hn::Add(a, b), half), hn::Mul(about, cells));
             return hn::Sub(about, hn::VecFromMask(kWords, hn::Gt(rest, most)));
         };
@@ -226,12 +231,11 @@ private:
     Volume volume_;
     DealtView second_;
     std::vector<Divisor> divisors_;
-    cv::Mat_<uint16_t> cells_;  // of each region
 };
 
 }  // namespace
 
-stripes::Volume stereoRegionCosts(ParallelEngine* pool, const MatchFeatures& features, const SupportArms& arms,
-                                  const DisparityRange& range) {
-    return RegionCosts(pool, features, arms, range).takeVolume();
+stripes::Volume stereoPhotoCosts(ParallelEngine* pool, const MatchFeatures& features, const SupportArms& arms,
+                                 const DisparityRange& range) {
+    return PhotoCosts(pool, features, arms, range).takeVolume();
 }
