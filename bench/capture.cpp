@@ -92,7 +92,9 @@ int main() {
     }
     QVX_BKIM_Uninit(&camera);
 
-    auto row = [](const char* what, Measured& m) { std::printf("%-52s %8.1f ms %7.0f MB\n", what, m.median(), m.peak); };
+    auto row = [](const char* what, Measured& m) {
+        std::printf("%-52s %8.1f ms %7.0f MB\n", what, m.median(), m.peak);
+    };
     std::printf("A 4000 x 3000 NV21 capture, median of %d rounds\n", kRounds);
     row("QVX_BKIM_CalcDisparityData", disparity);
     row("  cv::StereoSGBM alone, 1008 x 756, 128 disparities", matcher);

@@ -22,11 +22,11 @@ struct Options {
     int intensity = 80;
 };
 
-void check(uint32_t status, const char* what) {
-    static const char* const meaning[] = {"", "it failed", "an argument does not fit", "size or format is not supported",
-                                          "out of memory", "something is still missing"};
-    if (status != QVX_OK)
-        throw std::runtime_error(std::string(what) + ": " + (status < 6 ? meaning[status] : "unknown status"));
+// Every call answers a status. advice: what to do about one that isn't QVX_OK.
+void check(uint32_t status, const char* advice) {
+    if (status == QVX_OK) return;
+    if (status == QVX_NO_MEMORY) throw std::runtime_error("Out of memory: give a smaller photograph");
+    throw std::runtime_error(std::string(advice) + " (status " + std::to_string(status) + ")");
 }
 
 // Prints what a step did and how long it took.
@@ -41,7 +41,7 @@ void timed(const char* what, Step step) {
 // A handle that frees itself.
 struct Camera {
     StillContext* handle = nullptr;
-    Camera() { check(QVX_BKIM_Init(&handle, QVX_FULL), "Starting the library"); }
+    Camera() { check(QVX_BKIM_Init(&handle, QVX_FULL), "The library can't start: close other programs"); }
     ~Camera() { QVX_BKIM_Uninit(&handle); }
 };
 
@@ -49,28 +49,33 @@ void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& 
              ImageDesc& result, cv::Mat& depthMap) {
     Camera camera;
 
-    // Full image sizes of the two cameras. Pictures that small are worked on as they are.
+    // The full image sizes of the two cameras. Without them small pictures are worked on at their own size.
     if (main.width >= 672) {
         CameraImageInfo sizes = {main.width, main.height, aux.width, aux.height};
         const uint32_t status = QVX_BKIM_SetCameraImageInfo(camera.handle, &sizes);
-        if (status != QVX_BAD_ARGUMENT) check(status, "Setting the camera sizes");  // 2: not 4:3, which is fine
+        const bool not4to3 = status == QVX_BAD_ARGUMENT;  // which is fine
+        if (!not4to3) check(status, "The camera sizes are refused: give two photographs");
     }
     CaliData cali = {calibration.data(), static_cast<uint32_t>(calibration.size())};
-    check(QVX_BKIM_SetCaliData(camera.handle, &cali), "Reading the calibration");
-    check(QVX_BKIM_SetRefocusEffectMode(camera.handle, QVX_EFFECT_REFOCUS), "Choosing the effect");
+    check(QVX_BKIM_SetCaliData(camera.handle, &cali),
+          "This is no calibration data: give the 2048, 512 or 4112 bytes that the camera module delivers");
+    check(QVX_BKIM_SetRefocusEffectMode(camera.handle, QVX_EFFECT_REFOCUS), "Refocusing is not available");
 
     DisparityParam param;
-    check(QVX_BKIM_GetDefaultParam(&param), "Getting the defaults");
+    check(QVX_BKIM_GetDefaultParam(&param), "There are no default settings");
     timed("Working out distances", [&] {
-        check(QVX_BKIM_CalcDisparityData(camera.handle, &main, &aux, &param), "Working out distances");
+        check(QVX_BKIM_CalcDisparityData(camera.handle, &main, &aux, &param),
+              "The pictures can't be compared: give two of one moment, from cameras side by side");
     });
 
     DepthImage depth = {};
-    check(QVX_BKIM_GetGDepthData(camera.handle, &depth), "Getting the depth map");
-    depthMap = cv::Mat(depth.image.height, depth.image.width, CV_8U, depth.image.plane[0], depth.image.pitch[0]).clone();
+    check(QVX_BKIM_GetGDepthData(camera.handle, &depth), "There is no depth map: work out the distances first");
+    const ImageDesc& map = depth.image;
+    depthMap = cv::Mat(map.height, map.width, CV_8U, map.plane[0], map.pitch[0]).clone();
 
     timed("Rendering", [&] {
-        check(QVX_BKIM_GProcess(camera.handle, &depth, &main, &render, &result), "Rendering");
+        check(QVX_BKIM_GProcess(camera.handle, &depth, &main, &render, &result),
+              "The photograph can't be rendered: give one of even width and height");
     });
 }
 
@@ -137,7 +142,8 @@ void run(const Options& o) {
     } else {
         std::ifstream file(o.calibration, std::ios::binary);
         calibration.assign(std::istreambuf_iterator<char>(file), {});
-        if (calibration.empty()) throw std::runtime_error(o.calibration + " can't be read: give the module's calibration data");
+        if (calibration.empty())
+            throw std::runtime_error(o.calibration + " can't be read: give the module's calibration data");
     }
 
     const scene::Image mainImage = scene::fromBgr(main, PIXFMT_NV21), auxImage = scene::fromBgr(aux, PIXFMT_NV21);

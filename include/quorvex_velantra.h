@@ -205,9 +205,9 @@ QVX_API uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth)
 
 /* Renders source into result. A QVX_FULL handle uses the map it computed, whatever the data
  * holds; a QVX_RENDER_ONLY handle reads the data of its first render, and keeps it until
- * QVX_BKIM_Reset: call that before the next photograph. Source and result: NV21, NV12, BGR24 or RGB24, of one size and
- * with memory of your own. When a render fails after its argument checks, result is an
- * unchanged copy of source. */
+ * QVX_BKIM_Reset: call that before the next photograph. Source and result: NV21, NV12, BGR24
+ * or RGB24, of one size and with memory of your own. When a render fails after its argument
+ * checks, result is an unchanged copy of source. */
 QVX_API uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uint32_t size, const ImageDesc* source,
                                   const RenderParam* param, ImageDesc* result);
 QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const ImageDesc* source,

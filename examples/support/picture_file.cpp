@@ -1,9 +1,11 @@
 // Picture files, by way of OpenCV's readers and writers.
 #include "support/picture_file.h"
 
+#include <fstream>
 #include <opencv2/imgcodecs.hpp>
 
 cv::Mat readPicture(const std::string& path) {
+    if (!std::ifstream(path)) return {};
     try {
         return cv::imread(path, cv::IMREAD_COLOR);
     } catch (const cv::Exception&) {

@@ -65,8 +65,8 @@ uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t
                                     int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
                                     float auxScale) {
     if (!engine) return QVX_BAD_ARGUMENT;
-    engine->rectifyParams = {code,        mainCamWidth, mainCamHeight, mainScale,
-                             auxCamWidth, auxCamHeight, auxScale,      {float(extra[0]), float(extra[1]), float(extra[2])}};
+    engine->rectifyParams = {code, mainCamWidth, mainCamHeight, mainScale, auxCamWidth, auxCamHeight, auxScale,
+                             {float(extra[0]), float(extra[1]), float(extra[2])}};
     engine->rectifyParamsSet = true;
     return QVX_OK;
 }

@@ -2,8 +2,6 @@
 // column sums of the 68 rows that the arms of one row can reach.
 #include "stereo/photo_costs.h"
 
-#include <hwy/cache_control.h>
-
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -156,8 +154,7 @@ private:
                       *own2 = features_.main.bits[2][y];
         const uint8_t* theirs = second_.row(y);
         const size_t plane = second_.plane();
-        // A row lies in a dozen short pieces, which the processor doesn't foresee.
-        for (size_t b = 0; b < 3 * plane; b += 64) hwy::Prefetch(theirs + 3 * plane + b);
+        fetchAhead(second_.row(std::min(y + 1, volume_.rows - 1)), 3 * plane);
         const int32_t* place = second_.places() + features_.origin - range_.dmax() + i;
         for (int x = from; x < to; ++x, sums += kSumsSize, next += kSumsSize) {
             const uint8_t* other = theirs + place[x];

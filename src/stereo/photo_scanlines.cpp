@@ -129,7 +129,8 @@ private:
             std::memset(paths, 0, sizeof paths);
             std::memset(least, 0, sizeof least);
         };
-        auto move = [&](int y, const uint8_t* jump) {
+        auto move = [&](int y, const uint8_t* jump, int ahead) {
+            fetchAhead(costs_.at(std::clamp(y + ahead, 0, rows_ - 1), 0, x), N * kNextVector);
             stepGroup(paths, paths, least, costs_.at(y, 0, x), jump + x, [](const Cell<N>&, int) {});
         };
         auto keep = [&](const Buffer<uint8_t>& edges, int y) {
@@ -145,12 +146,12 @@ private:
         start();
         for (int y = 0; y < rows_; ++y) {
             if (y % kBandRows == 0) keep(fromAbove_, y);
-            move(y, jumpDown_[y]);
+            move(y, jumpDown_[y], 4);
         }
         start();
         for (int y = rows_ - 1; y >= 0; --y) {
             if (y % kBandRows == kBandRows - 1 || y == rows_ - 1) keep(fromBelow_, y);
-            move(y, jumpDown_[y + 1]);
+            move(y, jumpDown_[y + 1], -4);
         }
     }
 
@@ -173,6 +174,7 @@ private:
         const uint8_t* before = fromAbove_.data() + from;
         for (int y = first; y < end; ++y) {
             uint8_t* row = sums + (y - first) * kGroupSize;
+            fetchAhead(costs_.at(y, 0, std::min(x + kGroup, width_ - kGroup)), N * kNextVector);
             stepGroup(before, row, least, costs_.at(y, 0, x), jumpDown_[y] + x, [](const Cell<N>&, int) {});
             before = row;
         }

@@ -4,6 +4,7 @@
 // Lanes beyond the last entry hold 255, which saturating sums keep and no minimum takes.
 #pragma once
 
+#include <hwy/cache_control.h>
 #include <hwy/highway.h>
 
 #include <cstddef>
@@ -31,6 +32,11 @@ void withVectors(int vectors, const Work& work) {
         work(std::integral_constant<int, N>());
     else if constexpr (N < kMostVectors)
         withVectors<N + 1>(vectors, work);
+}
+
+// Asks for memory that is needed soon. The processor foresees only what lies straight ahead, not the next piece.
+inline void fetchAhead(const uint8_t* p, size_t bytes) {
+    for (size_t i = 0; i < bytes; i += 64) hwy::Prefetch(p + i);
 }
 
 // 255 in the lanes of vector i that hold no entry.
