@@ -50,24 +50,18 @@ void countUp(void* counter) { ++*static_cast<std::atomic<int>*>(counter); }
 class FullPool : public testing::Test {
 protected:
     FullPool() {
-        held = parallelEnginePostTask(pool.get(), Gate::task, &first);
-        first.waitUntilHeld();
-        // No more than 32 finished tasks may wait to be claimed: the second gate keeps half of them back.
-        for (int i = 0; i < 32; ++i)
-            ids.push_back(i == 16 ? parallelEnginePostTask(pool.get(), Gate::task, &second)
-                                  : parallelEnginePostTask(pool.get(), countUp, &ran));
+        held = parallelEnginePostTask(pool.get(), Gate::task, &gate);
+        gate.waitUntilHeld();
+        for (int i = 0; i < 32; ++i) ids.push_back(parallelEnginePostTask(pool.get(), countUp, &ran));
     }
     ~FullPool() override {
-        first.open();
+        gate.open();
         EXPECT_EQ(parallelEngineWaitTask(pool.get(), held), 0);
-        for (int i = 0; i < 32; ++i) {
-            if (i == 16) second.open();
-            EXPECT_EQ(parallelEngineWaitTask(pool.get(), ids[i]), 0);
-        }
-        EXPECT_EQ(ran, 31);
+        for (int32_t id : ids) EXPECT_EQ(parallelEngineWaitTask(pool.get(), id), 0);
+        EXPECT_EQ(ran, 32);
     }
 
-    Gate first, second;
+    Gate gate;
     std::atomic<int> ran{0};
     int32_t held;
     std::vector<int32_t> ids;

@@ -6,6 +6,7 @@
 
 namespace {
 
+// A new format gets a row here, and one in mcv/convert_layout.h to be converted.
 constexpr FormatGeometry kFormats[] = {
     {PIXFMT_BGR565, 1, {{2, 0, 0}}},
     {PIXFMT_RGB565, 1, {{2, 0, 0}}},

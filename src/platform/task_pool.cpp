@@ -73,7 +73,7 @@ struct Worker {
     pthread_t thread;
     uint32_t task = kNoId;  // the id of the one it is at
     bool asleep = false;
-    std::condition_variable wakeUp;
+    std::condition_variable wakeUp;  // its own: glibc before 2.41 can lose a single wake-up among several sleepers
 };
 
 // One runBands call. Workers and the caller take bands from it until none is left.
@@ -106,7 +106,7 @@ uint32_t cpus(int which) {
 }  // namespace
 
 struct ParallelEngine {
-    std::mutex mutex;  // guards the ring, the flags and what the workers are at
+    std::mutex mutex;  // guards the ring, the flags and the workers
     std::condition_variable taskDone;
     ParallelEngineTask tasks[kRing];
     uint32_t taskHead = 0;
