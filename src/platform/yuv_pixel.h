@@ -4,9 +4,11 @@
 
 #include "platform/numeric.h"
 
-inline void yuvToBgr(int y, int u, int v, uint8_t* __restrict bgr) {
+inline void yuvToBgr(int y, int u, int v, uint8_t& b, uint8_t& g, uint8_t& r) {
     const int luma = y * 16384 + 8192, du = u - 128, dv = v - 128;
-    bgr[0] = clampToByte((luma + 29049 * du) >> 14);
-    bgr[1] = clampToByte((luma - 5636 * du - 11698 * dv) >> 14);
-    bgr[2] = clampToByte((luma + 22987 * dv) >> 14);
+    b = clampToByte((luma + 29049 * du) >> 14);
+    g = clampToByte((luma - 5636 * du - 11698 * dv) >> 14);
+    r = clampToByte((luma + 22987 * dv) >> 14);
 }
+
+inline void yuvToBgr(int y, int u, int v, uint8_t* __restrict bgr) { yuvToBgr(y, u, v, bgr[0], bgr[1], bgr[2]); }

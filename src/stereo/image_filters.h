@@ -6,16 +6,14 @@
 
 #include "platform/numeric.h"
 #include "platform/task_pool.h"
+#include "platform/yuv_pixel.h"
 
 // Means of the 3 x 3 windows of the rows [first, end). mean has the size of src.
 void stereoBoxMean3(const cv::Mat_<uint8_t>& src, int first, int end, cv::Mat_<uint8_t>* mean);
 
 // One pixel, full-range BT.601.
 inline void stereoYCbCrToBgrPixel(int Y, int Cb, int Cr, uint8_t* B, uint8_t* G, uint8_t* R) {
-    const int luma = Y * 16384 + 8192, u = Cb - 128, v = Cr - 128;
-    *B = clampToByte((luma + 29049 * u) >> 14);
-    *G = clampToByte((luma - 5636 * u - 11698 * v) >> 14);
-    *R = clampToByte((luma + 22987 * v) >> 14);
+    yuvToBgr(Y, Cb, Cr, *B, *G, *R);
 }
 
 inline void stereoYCbCrToBgrRow(const uint8_t* Y, const uint8_t* Cb, const uint8_t* Cr, int count,
