@@ -86,6 +86,24 @@ TEST(StereoStage, GivesTheSameMapsWithAnyNumberOfWorkers) {
     }
 }
 
+TEST(StereoStage, KeepsASmallThingNearerThanEveryMatch) {
+    TestPair pair(200, 320, 6);
+    const cv::Rect near(200, 60, 40, 40);
+    pair.addSquare(near, 26);
+    pair.addNoise(10);
+    std::vector<SelfCalibMatch> matches;
+    for (int i = 0; i < 200; ++i) {
+        const float x = static_cast<float>(30 + i % 20 * 8), y = static_cast<float>(20 + i / 20 * 16);
+        matches.push_back({x, y, x - 6, y});
+    }
+    Stage s(pair, 0, 20);
+    s.args.matches = matches.data();
+    s.args.matchCount = static_cast<int32_t>(matches.size());
+    ASSERT_EQ(stereoStageA(s.args), 0u);
+    const cv::Mat inner = s.args.dispMap(cv::Rect(near.x + 8, near.y + 8, near.width - 16, near.height - 16));
+    EXPECT_GT(cv::countNonZero(inner), 9 * static_cast<int>(inner.total()) / 10);
+}
+
 TEST(StereoStage, RefusesWhatDoesNotFit) {
     const TestPair pair(20, 40, 0);
     Stage small(pair, 0, 9), wrongType(pair, 0, 9), noSpans(pair, 0, 9), noParams(pair, 0, 9);
