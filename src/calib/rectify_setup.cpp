@@ -32,6 +32,8 @@ RectifyResult fillEngineMaps(RefocusEngine& engine, RectifyMapsArgs args, cv::Si
     args.auxMapY = plane(E::AuxMapY, auxSize);
     float* backX = plane(E::BackMapX, mainSize);
     float* backY = plane(E::BackMapY, mainSize);
+    maps[E::MainValidMask].release();
+    maps[E::AuxValidMask].release();
     if (masks) {
         maps[E::MainValidMask].create(mainSize, CV_8U);
         maps[E::AuxValidMask].create(auxSize, CV_8U);

@@ -43,18 +43,6 @@ cv::Size setWorkingSize(RefocusEngine* e, int32_t mainWidth, int32_t mainHeight)
     return size;
 }
 
-void createMaps(RefocusEngine* e, cv::Size main, cv::Size aux, bool masks) {
-    using Engine = RefocusEngine;
-    for (int i : {Engine::MainMapX, Engine::MainMapY, Engine::BackMapX, Engine::BackMapY})
-        e->rectMaps[i].create(main, CV_32FC1);
-    for (int i : {Engine::AuxMapX, Engine::AuxMapY}) e->rectMaps[i].create(aux, CV_32FC1);
-    for (int i : {Engine::MainValidMask, Engine::AuxValidMask})
-        if (masks)
-            e->rectMaps[i].create(main, CV_8UC1);
-        else
-            e->rectMaps[i].release();
-}
-
 // Runs make() for maps with this key unless the engine has them.
 template <class Make>
 uint32_t setUp(RefocusEngine* e, const RectMapKey& key, Make make) {
@@ -86,7 +74,6 @@ uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mai
         }
         e.canvasWidth = canvas.width, e.canvasHeight = canvas.height;
         e.auxOffsetX = (canvas.width - work.width) >> 1, e.auxOffsetY = (canvas.height - work.height) >> 1;
-        createMaps(&e, work, canvas, false);
         if (!e.auxMargin)
             return caliSetupRectifyA2(&e, mainWidth, mainHeight, auxWidth, auxHeight, work.width, work.height, &calib);
         const uint32_t auxMapSize[2] = {uint32_t(canvas.width), uint32_t(canvas.height)};
@@ -110,7 +97,6 @@ uint32_t dispRectifySetupB(RefocusEngine* engine, int32_t mainWidth, int32_t mai
         if (status != QVX_OK) return status;
         const cv::Size rectified(static_cast<int32_t>(width), static_cast<int32_t>(height));
         e.canvasWidth = rectified.width, e.canvasHeight = rectified.height;
-        createMaps(&e, rectified, rectified, true);
         return caliSetupRectifyB(&e, mainWidth, mainHeight, auxWidth, auxHeight, rectified.width, rectified.height,
                                  work.width, work.height, &calib, orientation);
     });

@@ -75,7 +75,6 @@ uint32_t bkimEngineSetDistortion(RefocusEngine* engine, const float* mainCoef, c
     if (!engine || !mainCoef || !auxCoef) return QVX_BAD_ARGUMENT;
     std::copy_n(mainCoef, 11, engine->mainDistortion);
     std::copy_n(auxCoef, 11, engine->auxDistortion);
-    engine->distortionSet = true;
     ++engine->calibrationStamp;
     return QVX_OK;
 }

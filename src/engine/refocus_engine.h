@@ -49,8 +49,7 @@ struct RefocusEngine {
     // bands. poolPairB: the depth sensor's maps. poolSingle: the solver task.
     TaskPool poolWide, poolPairA, poolPairB, poolSingle;
 
-    // The running disparity call: its memory manager and the two borrowed images.
-    MHandle workMemory = nullptr;
+    // The two borrowed images of the running disparity call.
     const ImageDesc* mainImage = nullptr;
     const ImageDesc* auxImage = nullptr;
 
@@ -88,7 +87,7 @@ struct RefocusEngine {
     CaliRecord caliRecordCopy = {};
     bool rectifyParamsSet = false;
     RectifyParams rectifyParams = {};
-    bool distortionSet = false, distortionEnabled = false;
+    bool distortionEnabled = false;
     float mainDistortion[11] = {}, auxDistortion[11] = {};  // percent at tenths of the half diagonal
     bool distModelTables = false;
     int32_t distTableFirstMain = 9, distTableFirstAux = 8;
