@@ -8,7 +8,12 @@
 #include <memory>
 #include <opencv2/imgproc.hpp>
 
-#include "platform/image_ops.h"
+#include "platform/box_mean.h"
+#include "platform/median.h"
+#include "platform/min_max.h"
+#include "platform/resize.h"
+#include "platform/rotate.h"
+#include "platform/scale.h"
 #ifdef HAVE_LIBYUV
 #include <libyuv.h>
 #endif

@@ -5,7 +5,7 @@
 #include <functional>
 #include <opencv2/imgproc.hpp>
 
-#include "platform/image_ops.h"
+#include "platform/color_bands.h"
 #ifdef HAVE_LIBYUV
 #include <libyuv.h>
 #endif

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <functional>
 
-#include "platform/image_ops.h"
+#include "platform/color_bands.h"
 #include "platform/mcv/color_cvt.h"
 #include "platform/mcv/converters.h"
 #include "platform_picture.h"

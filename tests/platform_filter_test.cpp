@@ -1,7 +1,9 @@
 // Box means, window extremes and medians against their definitions.
 #include <opencv2/imgproc.hpp>
 
-#include "platform/image_ops.h"
+#include "platform/box_mean.h"
+#include "platform/median.h"
+#include "platform/min_max.h"
 #include "platform_plane.h"
 
 TEST(BoxMean, IsTheRoundedSumOfTheWindow) {

@@ -3,7 +3,7 @@
 #include <numeric>
 #include <opencv2/imgproc.hpp>
 
-#include "platform/image_ops.h"
+#include "platform/box_mean.h"
 #include "platform/mcv/box_filter.h"
 #include "platform/mcv/filters_3x3.h"
 #include "platform/mcv/gauss.h"

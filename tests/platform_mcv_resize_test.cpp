@@ -1,7 +1,6 @@
 // The resize kernels that keep positions of their own, and the object that runs them on a pool.
 #include <cmath>
 
-#include "platform/image_ops.h"
 #include "platform/mcv/resize_centered.h"
 #include "platform/mcv/resize_cubic.h"
 #include "platform/mcv/resize_object.h"

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
@@ -88,6 +89,21 @@ std::vector<Band> bandsOf(ParallelEngine* pool, int count, int rows, int align) 
 }
 
 }  // namespace
+
+TEST(Pool, LeavesSignalsToTheApp) {
+    sigset_t before, after, worker;
+    pthread_sigmask(SIG_BLOCK, nullptr, &before);
+    const TaskPool pool(parallelEngineCreate(nullptr, 1));
+    pthread_sigmask(SIG_BLOCK, nullptr, &after);
+    const int32_t id = parallelEnginePostTask(
+        pool.get(), [](void* set) { pthread_sigmask(SIG_BLOCK, nullptr, static_cast<sigset_t*>(set)); }, &worker);
+    parallelEngineWaitTask(pool.get(), id);
+    for (int signal : {SIGTERM, SIGINT, SIGUSR1, SIGCHLD}) {
+        EXPECT_EQ(sigismember(&worker, signal), 1) << signal;
+        EXPECT_EQ(sigismember(&after, signal), sigismember(&before, signal)) << signal;
+    }
+    EXPECT_EQ(sigismember(&worker, SIGSEGV), 0) << "crash reports need it";
+}
 
 TEST_F(FullPool, RefusesTheNextTask) {
     std::vector<int32_t> expected(32);

@@ -1,7 +1,8 @@
 // Flood fill, value ranges and the tone curve.
 #include <deque>
 
-#include "platform/image_ops.h"
+#include "platform/flood_fill.h"
+#include "platform/tones.h"
 #include "platform_plane.h"
 
 TEST(FloodFill, ReachesExactlyTheConnectedPixels) {

@@ -1,7 +1,9 @@
 // Resizing by any and by fixed factors.
 #include <cmath>
 
-#include "platform/image_ops.h"
+#include "platform/mcv/resize_centered.h"
+#include "platform/resize.h"
+#include "platform/scale.h"
 #include "platform_plane.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Turns by right angles, and the exchange of chroma bytes.
-#include "platform/image_ops.h"
+#include "platform/rotate.h"
 #include "platform_plane.h"
 
 namespace {

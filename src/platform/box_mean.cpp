@@ -1,11 +1,12 @@
 // The mean of a square window, at a cost that doesn't depend on its size.
+#include "platform/box_mean.h"
+
 #include <hwy/highway.h>
 
 #include <algorithm>
 #include <numeric>
 
 #include "platform/border_rows.h"
-#include "platform/image_ops.h"
 #include "platform/status.h"
 
 namespace {
@@ -74,7 +75,7 @@ private:
 };
 
 template <class Sum>
-void boxMean(ParallelEngine* pool, const BorderRows& src, uint8_t* dst, ptrdiff_t dstPitch, int radius) {
+void meansOf(ParallelEngine* pool, const BorderRows& src, cv::Mat& dst, int radius) {
     // Each band begins by adding up a whole window.
     const int bands = freeBands(pool, src.height, std::max(8, 4 * radius));
     const size_t entries = ColumnSums<Sum>::entries(src.width, radius);
@@ -83,7 +84,7 @@ void boxMean(ParallelEngine* pool, const BorderRows& src, uint8_t* dst, ptrdiff_
         ColumnSums<Sum> sums(buffer.data() + band * entries, src.width, radius);
         for (int y = first - radius; y <= first + radius; ++y) sums.add(src.row(y));
         for (int y = first;;) {
-            sums.means(dst + y * dstPitch);
+            sums.means(dst.ptr(y));
             if (++y == end) break;
             sums.replace(src.row(y - 1 - radius), src.row(y + radius));
         }
@@ -92,12 +93,18 @@ void boxMean(ParallelEngine* pool, const BorderRows& src, uint8_t* dst, ptrdiff_
 
 }  // namespace
 
+void boxMean(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int radius) {
+    if (src.empty()) return;
+    const BorderRows source = {src.data, ptrdiff_t(src.step[0]), src.cols, src.rows};
+    (radius <= 128 ? meansOf<uint16_t> : meansOf<uint32_t>)(pool, source, dst, radius);
+}
+
 uint32_t imgBoxBlurBands(ParallelEngine* pool, const uint8_t* src, int32_t width, int32_t height, int32_t srcPitch,
                          uint8_t* dst, int32_t dstPitch, int32_t radius) {
     if (width < 1 || height < 1) return QVX_OK;
     return guarded([&]() -> uint32_t {
-        const BorderRows source = {src, srcPitch, width, height};
-        (radius <= 128 ? boxMean<uint16_t> : boxMean<uint32_t>)(pool, source, dst, dstPitch, radius);
+        cv::Mat out(height, width, CV_8U, dst, size_t(dstPitch));
+        boxMean(pool, cv::Mat(height, width, CV_8U, const_cast<uint8_t*>(src), size_t(srcPitch)), out, radius);
         return QVX_OK;
     });
 }

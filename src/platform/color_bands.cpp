@@ -1,5 +1,6 @@
 // Colour conversion of whole photographs on the pool.
-#include "platform/image_ops.h"
+#include "platform/color_bands.h"
+
 #include "platform/mcv/converters.h"
 #include "platform/yuv_pixel.h"
 

@@ -62,6 +62,15 @@ const FormatGeometry* formatGeometry(uint32_t format) {
     return nullptr;
 }
 
+bool hasPlanes(const ImageDesc& image) {
+    const FormatGeometry* format = formatGeometry(image.format);
+    for (int i = 0; format && i < format->planes; ++i) {
+        const PlaneGeometry& plane = format->plane[i];
+        if (!image.plane[i] || image.pitch[i] < (image.width >> plane.shiftX) * plane.bytes) return false;
+    }
+    return true;
+}
+
 uint32_t imgDescAlloc(MHandle memory, int32_t width, int32_t height, uint32_t format, ImageDesc* out) {
     out->format = format;
     out->width = width;

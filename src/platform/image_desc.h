@@ -1,4 +1,10 @@
 // What a pixel format looks like in memory, and the operations on images that only need to know that.
+//
+// What holds for every operation on planes in this folder: widths count elements (a pixel, or a chroma pair), pitches
+// bytes. Source and destination are different memory, and only the pixels of a destination are written, never its
+// row padding. A null pool does the work on the calling thread; `threads` (or n) above 1 lets it spread over the pool,
+// and the result never depends on it. Never call them from a task of the same pool. Statuses are the QVX_ codes; sizes
+// below 1 write nothing.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +31,9 @@ struct FormatGeometry {
 
 // Null for a code that is no pixel format.
 const FormatGeometry* formatGeometry(uint32_t format);
+
+// Whether every plane that the format has is there, with rows that hold the width. Of an unknown format: true.
+bool hasPlanes(const ImageDesc& image);
 
 inline bool isSemiPlanar420(uint32_t format) { return format == PIXFMT_NV12 || format == PIXFMT_NV21; }
 

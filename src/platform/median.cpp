@@ -1,11 +1,12 @@
 // The exact median of a square window.
+#include "platform/median.h"
+
 #include <hwy/highway.h>
 
 #include <algorithm>
 #include <cstring>
 
 #include "platform/border_rows.h"
-#include "platform/image_ops.h"
 
 namespace {
 
@@ -39,6 +40,18 @@ void medianRows(const BorderRows& src, int first, int end, uint8_t* dst, ptrdiff
             const int8_t* window[kRows];
             for (int i = 0; i < kRows; ++i) window[i] = rows[(y - kRadius + i + K) % kRows];
             for (int x = 0; x < count; x += lanes) {
+                // Masks and maps have large plain areas.
+                const auto level = hn::Set(d, window[0][x]);
+                auto differs = hn::Zero(d);
+                for (int i = 0; i < kRows; ++i)
+                    for (int j : {0, 2 * kRadius})
+                        differs = hn::Or(differs, hn::Xor(hn::LoadU(d, window[i] + x + j), level));
+                if (hn::AllTrue(d, hn::Eq(differs, hn::Zero(d)))) {
+                    for (int row = y; row < std::min(y + 2, end); ++row)
+                        std::memset(dst + row * dstPitch + x0 + x, uint8_t(window[0][x] ^ 128),
+                                    size_t(std::min(lanes, count - x)));
+                    continue;
+                }
                 auto upper = lowest, lower = lowest;
                 for (int bit = 128; bit > 0; bit /= 2) {
                     const auto upperTry = hn::Xor(upper, hn::Set(d, int8_t(bit)));
@@ -90,25 +103,30 @@ void medianRow(const BorderRows& src, int y, int radius, uint8_t* out) {
 
 }  // namespace
 
+void imgMedianRows(const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch, int32_t width, int32_t height,
+                   int32_t k, int32_t first, int32_t end) {
+    const BorderRows source = {src, srcPitch, width, height};
+    switch (k) {
+        case 3: return medianRows<3>(source, first, end, dst, dstPitch);
+        case 5: return medianRows<5>(source, first, end, dst, dstPitch);
+        case 7: return medianRows<7>(source, first, end, dst, dstPitch);
+    }
+    for (int y = first; y < end; ++y) {
+        uint8_t* out = dst + int64_t(y) * dstPitch;
+        if (k == 1)
+            std::memcpy(out, source.row(y), size_t(width));
+        else
+            medianRow(source, y, k / 2, out);
+    }
+}
+
 uint32_t imgMedianFilter(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
                          int32_t dstPitch, int32_t width, int32_t height, int32_t k) {
     const int radius = k / 2;
     if (k < 1 || k % 2 == 0 || radius > width || radius > height) return QVX_BAD_ARGUMENT;
     if (n < 2) pool = nullptr;
-    const BorderRows source = {src, srcPitch, width, height};
     runBands(pool, freeBands(pool, height, 4 * k), height, 1, [&](int, int first, int end) {
-        switch (k) {
-            case 3: return medianRows<3>(source, first, end, dst, dstPitch);
-            case 5: return medianRows<5>(source, first, end, dst, dstPitch);
-            case 7: return medianRows<7>(source, first, end, dst, dstPitch);
-        }
-        for (int y = first; y < end; ++y) {
-            uint8_t* out = dst + int64_t(y) * dstPitch;
-            if (k == 1)
-                std::memcpy(out, source.row(y), size_t(width));
-            else
-                medianRow(source, y, radius, out);
-        }
+        imgMedianRows(src, srcPitch, dst, dstPitch, width, height, k, first, end);
     });
     return QVX_OK;
 }

@@ -1,8 +1,9 @@
 // Largest and smallest values of windows of several shapes.
+#include "platform/min_max.h"
+
 #include <algorithm>
 
 #include "platform/border_rows.h"
-#include "platform/image_ops.h"
 
 namespace {
 
@@ -19,12 +20,12 @@ struct Min {
 template <int Reach, int... Dy>
 struct Rows {};
 template <class... Groups>
-struct Window {};
+struct Shape {};
 
-using Square7 = Window<Rows<3, -3, -2, -1, 0, 1, 2, 3>>;
-using Square5 = Window<Rows<2, -2, -1, 0, 1, 2>>;
-using Square3 = Window<Rows<1, -1, 0, 1>>;
-using Disc = Window<Rows<4, -1, 0, 1>, Rows<3, -3, -2, 2, 3>, Rows<0, -4, 4>>;
+using Square7 = Shape<Rows<3, -3, -2, -1, 0, 1, 2, 3>>;
+using Square5 = Shape<Rows<2, -2, -1, 0, 1, 2>>;
+using Square3 = Shape<Rows<1, -1, 0, 1>>;
+using Disc4 = Shape<Rows<4, -1, 0, 1>, Rows<3, -3, -2, 2, 3>, Rows<0, -4, 4>>;
 
 constexpr int kStrip = 2048;  // columns at a time, so that the working row stays in the first-level cache
 constexpr int kMargin = 8;    // more than any reach
@@ -53,7 +54,7 @@ void addRows(Rows<Reach, Dy...>, const BorderRows& src, int y, int x0, int count
 }
 
 template <class Op, class... Groups>
-void filterRow(Window<Groups...>, const BorderRows& src, int y, uint8_t* out) {
+void filterRow(Shape<Groups...>, const BorderRows& src, int y, uint8_t* out) {
     for (int x0 = 0; x0 < src.width; x0 += kStrip) {
         const int count = std::min(kStrip, src.width - x0);
         std::fill_n(out + x0, count, Op::kNeutral);
@@ -62,46 +63,29 @@ void filterRow(Window<Groups...>, const BorderRows& src, int y, uint8_t* out) {
 }
 
 template <class Op, class Shape>
-uint32_t filter(ParallelEngine* pool, int threads, const uint8_t* src, int width, int height, ptrdiff_t srcPitch,
-                uint8_t* dst, ptrdiff_t dstPitch) {
-    if (threads < 2) pool = nullptr;
-    const BorderRows source = {src, srcPitch, width, height};
-    runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) filterRow<Op>(Shape(), source, y, dst + y * dstPitch);
+void filter(Shape shape, ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
+    const BorderRows source = {src.data, ptrdiff_t(src.step[0]), src.cols, src.rows};
+    runBands(pool, freeBands(pool, src.rows), src.rows, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) filterRow<Op>(shape, source, y, dst.ptr(y));
     });
-    return QVX_OK;
 }
 
-template <class Op, class Shape>
-uint32_t filter(ParallelEngine* pool, int threads, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Op, Shape>(pool, threads, src->data, dst->cols, dst->rows, src->step[0], dst->data, dst->step[0]);
+template <class Op>
+void filter(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, Window window) {
+    switch (window) {
+        case Window::Square3: return filter<Op>(Square3(), pool, src, dst);
+        case Window::Square5: return filter<Op>(Square5(), pool, src, dst);
+        case Window::Square7: return filter<Op>(Square7(), pool, src, dst);
+        case Window::Disc4: return filter<Op>(Disc4(), pool, src, dst);
+    }
 }
 
 }  // namespace
 
-uint32_t imgMaxFilterBandsA(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Max, Square7>(pool, n, src, dst);
+void maxFilter(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, Window window) {
+    filter<Max>(pool, src, dst, window);
 }
-uint32_t imgMinFilterBandsA(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Min, Square7>(pool, n, src, dst);
-}
-uint32_t imgMaxFilterBandsB(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Max, Disc>(pool, n, src, dst);
-}
-uint32_t imgMinFilterBandsB(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Min, Disc>(pool, n, src, dst);
-}
-uint32_t imgMaxFilterBandsC(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t width, int32_t height,
-                            int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch) {
-    return filter<Max, Square3>(pool, n, src, width, height, srcPitch, dst, dstPitch);
-}
-uint32_t imgMinFilterBandsC(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t width, int32_t height,
-                            int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch) {
-    return filter<Min, Square3>(pool, n, src, width, height, srcPitch, dst, dstPitch);
-}
-uint32_t imgMaxFilterBandsD(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Max, Square5>(pool, n, src, dst);
-}
-uint32_t imgMinFilterBandsD(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
-    return filter<Min, Square5>(pool, n, src, dst);
+
+void minFilter(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, Window window) {
+    filter<Min>(pool, src, dst, window);
 }

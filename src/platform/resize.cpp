@@ -1,8 +1,9 @@
 // Bilinear resizing in fixed point, with source positions that are worked out once for a pair of sizes.
+#include "platform/resize.h"
+
 #include <algorithm>
 #include <cstring>
 
-#include "platform/image_ops.h"
 #include "platform/status.h"
 
 namespace {
@@ -13,11 +14,13 @@ constexpr int indexOf(int32_t p) { return p & 0xFFFF; }
 constexpr int fractionOf(int32_t p) { return p >> 16; }
 
 // Fills count positions and returns the first that lies on the last sample.
-int buildPositions(int size, int count, int32_t* out) {
+int buildPositions(int size, int count, ResizePositions positions, int32_t* out) {
     const float scale = float(size) / float(count);
     int clamped = count;
     for (int d = 0; d < count; ++d) {
-        const float s = std::max(scale * (float(d) + 0.5f) - 0.5f, 0.0f);
+        const float at = positions == ResizePositions::Double ? float((d + 0.5) * double(scale) - 0.5)
+                                                              : scale * (float(d) + 0.5f) - 0.5f;
+        const float s = std::max(at, 0.0f);
         const int i = int(s);
         if (i >= size - 1) {
             out[d] = position(size - 1, 0);
@@ -96,15 +99,15 @@ void resizeRows(const cv::Mat& src, cv::Mat& dst, const TableView& t, int firstR
 }  // namespace
 
 uint32_t imgBuildResizeTables(int32_t srcWidth, int32_t srcHeight, uint32_t channels, int32_t dstWidth,
-                              int32_t dstHeight, ResizeTables* t) {
+                              int32_t dstHeight, ResizeTables* t, ResizePositions positions) {
     t->table.clear();
     t->channels = channels;
     if (std::min({srcWidth, srcHeight, dstWidth, dstHeight}) < 1) return QVX_BAD_ARGUMENT;
     if (std::max(srcWidth, srcHeight) > 65536) return QVX_UNSUPPORTED;
     return guarded([&]() -> uint32_t {
         std::vector<int32_t> table(1 + size_t(dstWidth) + size_t(dstHeight));
-        table[0] = buildPositions(srcWidth, dstWidth, table.data() + 1);
-        buildPositions(srcHeight, dstHeight, table.data() + 1 + dstWidth);
+        table[0] = buildPositions(srcWidth, dstWidth, positions, table.data() + 1);
+        buildPositions(srcHeight, dstHeight, positions, table.data() + 1 + dstWidth);
         t->table.swap(table);
         return QVX_OK;
     });

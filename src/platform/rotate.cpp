@@ -1,10 +1,10 @@
 // Right-angle turns of planes, and the exchange of the two chroma bytes.
+#include "platform/rotate.h"
+
 #include <hwy/highway.h>
 
 #include <algorithm>
 #include <cstring>
-
-#include "platform/image_ops.h"
 
 namespace {
 

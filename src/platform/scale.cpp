@@ -2,10 +2,11 @@
 //
 // The loops load and store neighbouring bytes in one go and add them up in the halves of a wider number. Means don't
 // care which half is which; the enlargement relies on a little-endian processor.
+
+#include "platform/scale.h"
+
 #include <algorithm>
 #include <cstring>
-
-#include "platform/image_ops.h"
 
 namespace {
 
@@ -14,13 +15,6 @@ inline Number load(const uint8_t* p) {
     Number v;
     std::memcpy(&v, p, sizeof v);
     return v;
-}
-
-void halveRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* out) {
-    for (int x = 0; x < width; ++x) {
-        const uint32_t p = load<uint16_t>(a + 2 * x), q = load<uint16_t>(b + 2 * x);
-        out[x] = uint8_t(((p & 255) + (p >> 8) + (q & 255) + (q >> 8) + 2) >> 2);
-    }
 }
 
 // The first and third of four bytes, and the second and fourth, with room to add.
@@ -62,8 +56,35 @@ void spread(const uint16_t* columns, int count, uint8_t* __restrict out) {
     }
 }
 
-// The two destination rows between source rows a and b: 3 : 1 and 1 : 3 down, then the same across.
-void doubleRows(const uint8_t* a, const uint8_t* b, int width, uint8_t* upper, uint8_t* lower) {
+// The four-sample means between chroma pairs: bytes 0 and 1 of each number are a pair.
+inline uint32_t meanOfPairs(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+    const uint32_t first = (a & 255) + (b & 255) + (c & 255) + (d & 255) + 2;
+    const uint32_t second = (a >> 8) + (b >> 8) + (c >> 8) + (d >> 8) + 2;
+    return first >> 2 | second >> 2 << 8;
+}
+
+template <class Row>
+void rowsOf(ParallelEngine* pool, int threads, int rows, Row&& row) {
+    if (threads < 2) pool = nullptr;
+    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) row(y);
+    });
+}
+
+}  // namespace
+
+void imgHalveRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* out) {
+    for (int x = 0; x < width; ++x) {
+        const uint32_t p = load<uint16_t>(a + 2 * x), q = load<uint16_t>(b + 2 * x);
+        out[x] = uint8_t(((p & 255) + (p >> 8) + (q & 255) + (q >> 8) + 2) >> 2);
+    }
+}
+
+void imgHalvePairsRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* out) {
+    meanOfPairsRow<2>(a, b, width, out);
+}
+
+void imgDoubleRows(const uint8_t* a, const uint8_t* b, int width, uint8_t* upper, uint8_t* lower) {
     constexpr int kStrip = 1024;  // source columns at a time, so that the sums stay in the first-level cache
     uint16_t up[kStrip + 1], low[kStrip + 1];
     for (int x0 = 0; x0 < width; x0 += kStrip) {
@@ -86,15 +107,32 @@ void doubleRows(const uint8_t* a, const uint8_t* b, int width, uint8_t* upper, u
     }
 }
 
-template <class Row>
-void rowsOf(ParallelEngine* pool, int threads, int rows, Row&& row) {
-    if (threads < 2) pool = nullptr;
-    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) row(y);
-    });
+void imgDoubleOntoRows(const uint8_t* a, const uint8_t* below, int width, uint8_t* __restrict even,
+                       uint8_t* __restrict odd) {
+    const int last = width - 1;
+    for (int x = 0; x < last; ++x) {
+        const int top = a[x] + a[x + 1], all = top + below[x] + below[x + 1];
+        const uint16_t e = uint16_t(a[x] | (top + 1) >> 1 << 8);
+        const uint16_t o = uint16_t((a[x] + below[x] + 1) >> 1 | (all + 2) >> 2 << 8);
+        std::memcpy(even + 2 * x, &e, 2);
+        std::memcpy(odd + 2 * x, &o, 2);
+    }
+    even[2 * last] = even[2 * last + 1] = a[last];
+    odd[2 * last] = odd[2 * last + 1] = uint8_t((a[last] + below[last] + 1) >> 1);
 }
 
-}  // namespace
+void imgDoublePairsOntoRows(const uint8_t* a, const uint8_t* below, int width, uint8_t* __restrict even,
+                            uint8_t* __restrict odd) {
+    auto samples = [&](int x, int right) {
+        const uint32_t p = load<uint16_t>(a + 2 * x), q = load<uint16_t>(a + 2 * right);
+        const uint32_t r = load<uint16_t>(below + 2 * x), s = load<uint16_t>(below + 2 * right);
+        const uint32_t e = p | meanOfPairs(p, p, q, q) << 16, o = meanOfPairs(p, p, r, r) | meanOfPairs(p, q, r, s) << 16;
+        std::memcpy(even + 4 * x, &e, 4);
+        std::memcpy(odd + 4 * x, &o, 4);
+    };
+    for (int x = 0; x < width - 1; ++x) samples(x, x + 1);
+    samples(width - 1, width - 1);
+}
 
 void imgDownscaleQuarterBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst) {
     rowsOf(pool, threads, dst->rows, [&](int y) { quarterRow(src->ptr(4 * y), src->step[0], dst->cols, dst->ptr(y)); });
@@ -115,7 +153,7 @@ void imgDownscaleNV21Bands(ParallelEngine* pool, int32_t threads, const uint8_t*
                            int32_t dstPitch) {
     rowsOf(pool, threads, dstHeight, [&](int y) {
         const uint8_t* row = src + int64_t(2 * y) * srcPitch;
-        halveRow(row, row + srcPitch, dstWidth, dst + int64_t(y) * dstPitch);
+        imgHalveRow(row, row + srcPitch, dstWidth, dst + int64_t(y) * dstPitch);
     });
 }
 
@@ -128,7 +166,7 @@ void imgByteFilterBands(ParallelEngine* pool, int32_t threads, const uint8_t* sr
         const uint8_t* b = src + int64_t(std::min(y, srcHeight - 1)) * srcPitch;
         uint8_t* upper = dst + int64_t(std::max(2 * y - 1, 0)) * dstPitch;
         uint8_t* lower = dst + int64_t(std::min(2 * y, 2 * srcHeight - 1)) * dstPitch;
-        doubleRows(a, b, srcWidth, upper, lower);
+        imgDoubleRows(a, b, srcWidth, upper, lower);
         if (dstWidth > 2 * srcWidth)
             for (uint8_t* row : {upper, lower}) row[dstWidth - 1] = row[dstWidth - 2];
     });

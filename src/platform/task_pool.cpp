@@ -13,6 +13,7 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
@@ -173,6 +174,22 @@ void* parallelEngineWorker(void* argument) {
     }
 }
 
+// While this lives, new threads start with the app's signals blocked: it may have blocked them in its own threads to
+// wait for them in one. Faults stay open, so that its crash reports see ours too.
+class SignalsBlocked {
+public:
+    SignalsBlocked() {
+        sigset_t signals;
+        sigfillset(&signals);
+        for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS}) sigdelset(&signals, fault);
+        pthread_sigmask(SIG_BLOCK, &signals, &before_);
+    }
+    ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+private:
+    sigset_t before_;
+};
+
 void stopAndFree(ParallelEngine* pool) {
     {
         std::lock_guard<std::mutex> lock(pool->mutex);
@@ -209,6 +226,7 @@ ParallelEngine* parallelEngineCreate(MHandle memory, uint32_t threads) {
     pool->cpuSlots = std::min(cpus(_SC_NPROCESSORS_CONF), kMaxWorkers);
     const uint32_t wanted =
         std::min(threads ? std::min(threads, pool->cpuSlots) : cpus(_SC_NPROCESSORS_ONLN), kMaxWorkers);
+    const SignalsBlocked inWorkers;
     for (uint32_t i = 0; i < wanted; ++i) {
         Worker& worker = pool->workers[i];
         worker.pool = pool;

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "platform/image_ops.h"
+#include "platform/box_mean.h"
 
 namespace {
 

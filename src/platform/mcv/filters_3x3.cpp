@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/image_ops.h"
+#include "platform/median.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <utility>
 
-#include "platform/image_ops.h"
+#include "platform/image_desc.h"
 
 namespace {
 

@@ -1,5 +1,4 @@
-// Resizing with centre-aligned positions and 8-bit weights, results rounded down. mcvResizeGray, the one that
-// other folders call, is declared in platform/image_ops.h.
+// Resizing with centre-aligned positions and 8-bit weights, results rounded down.
 //
 // The caller hands in scratch memory (aligned for uint16_t): 10 bytes a destination column for gray images, 12
 // for the others. Source sides are at most 65535. Statuses are McvStatus values.
@@ -30,7 +29,10 @@ int32_t mcvResizeNV21NearestRows(uint8_t* buffer, int32_t bufferSize, const Imag
 int32_t mcvResizeNV21LinearRows(uint8_t* buffer, int32_t bufferSize, const ImageDesc* src, const ImageDesc* dst,
                                 int32_t firstRow, int32_t endRow);
 
-// Whole images.
+// Whole images. mcvResizeGray is bilinear; its bytes differ from imgResizeBilinearBands. 0; -1 for a null pointer, -2
+// for a short buffer.
+int32_t mcvResizeGray(uint8_t* buffer, int32_t bufferSize, const uint8_t* src, int32_t srcWidth, int32_t srcHeight,
+                      int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch);
 int32_t mcvResizeGrayNearest(uint8_t* buffer, int32_t bufferSize, const uint8_t* src, int32_t srcWidth,
                              int32_t srcHeight, int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight,
                              int32_t dstPitch);

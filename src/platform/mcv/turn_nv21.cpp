@@ -3,7 +3,8 @@
 
 #include <cstring>
 
-#include "platform/image_ops.h"
+#include "platform/image_desc.h"
+#include "platform/rotate.h"
 
 namespace {
 

@@ -1,0 +1,125 @@
+// The estimator's state, shared by everything in this folder.
+//
+// Two threads meet here. The caller's thread runs every kxDepth... function; the worker thread runs one depth job at
+// a time. From launch to jobFinished a job owns the fields under "The job" and nobody else touches them; the worker
+// reads nothing of the rest but sizes and tables that only change while no job runs. So faces, resets and new frames
+// may come at any moment.
+//
+// Sizes: the main size is the camera's frame; the work size that of the map the caller gets; the rectified size that
+// of the calibrated, rectified view. All matching planes have the job size, which is the rectified size.
+// Planes have no row padding.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "calib/rectify_calib.h"
+#include "core/small_matrix.h"
+#include "platform/image_desc.h"
+#include "platform/task_pool.h"
+
+using KxMatrix3 = Mat3;  // 9 doubles, row by row, for column vectors (x, y, 1)
+
+constexpr int32_t kKxMaxFaces = 16;
+constexpr int32_t kKxNetworkSide = 160;
+
+struct NetRunner;
+struct KxWorkerScratch;  // buffers that the depth worker keeps from job to job
+
+// What a job was launched with: copies of all that the caller may change while it runs.
+struct KxJobInput {
+    int32_t disparityMin = 0, disparityMax = 0;  // main x - aux x, both inclusive: 16, 32, 48 or 64 values
+    int32_t orientationCode = 0;                 // 0 .. 3 for 0, 90, 180, 270 degrees
+    uint32_t mode = 0;
+    float shiftX = 0, shiftY = 0;  // how far the picture moved since the frame of the previous job's map, job pixels
+    float motionConfidence = 0.1f;  // weight of the new map in the temporal blend
+    bool restart = true;            // first job after creation or a reset: nothing to blend with
+
+    // The network's view of the main frame, kKxNetworkSide squared, BGR24 without row padding; empty when this job
+    // matches. Only then are the faces read.
+    std::vector<uint8_t> networkImage;
+    FaceRect faces[kKxMaxFaces] = {};  // main-frame pixels
+    int32_t faceValues[kKxMaxFaces] = {};
+    int32_t faceCount = 0;
+};
+
+struct KxDepthContext {
+    MHandle memory = nullptr;
+    uint32_t mode = 0;  // 0: rectify once and keep it. 1: every frame, with larger maps
+
+    // ---- Sizes ----
+    int32_t mainWidth = 0, mainHeight = 0, auxWidth = 0, auxHeight = 0;
+    int32_t workWidth = 0, workHeight = 0, workFactor = 1;
+    int32_t rectifiedWidth = 0, rectifiedHeight = 0;
+    int32_t jobWidth = 0, jobHeight = 0;
+    int32_t rescaleFlag = 0;  // 1 when the rectified size is far from the work size
+
+    // ---- The job ----
+    std::atomic<uint32_t> jobFinished{1};  // 0 while a job runs; the worker's last write
+    KxJobInput job;
+    std::vector<uint8_t> mainJobPlane, auxJobPlane;  // gray, job size
+    ImageDesc mainWorkColour = {};                   // job size, three bytes a pixel
+    std::vector<uint8_t> mainWorkColourPixels;
+    std::vector<uint8_t> jobMap;  // the result, job size
+    // Memory of the temporal blend, one entry (colour: three bytes) a block; valid once a job has filled it.
+    std::vector<uint8_t> previousBlockMap, previousBlockColour;
+    bool previousBlocksSeeded = false;
+    std::shared_ptr<KxWorkerScratch> workerScratch;
+    NetRunner* networkHandle = nullptr;  // runner of the segmentation network; null: always match
+
+    // ---- Fixed while a job runs ----
+    int32_t blockWidth = 2, blockHeight = 2;         // a cell of the matching grid, job pixels
+    int32_t mainOffsets[25] = {}, auxOffsets[25] = {};  // of the 5 x 5 neighbours in a job plane, row by row
+    std::vector<uint8_t> validMask;                  // rectified size; 255 where the maps point into the frame
+
+    // ---- Calibration and rectification ----
+    RectifyCalib camera = {};
+    uint64_t distortionFlag = 0;
+    float mainDistortion[11] = {}, auxDistortion[11] = {};
+    int32_t orientationCode = 0;
+    float rotationScaleA = 0, rotationScaleB = 0;
+    std::vector<float> mainBaseX, mainBaseY, auxBaseX, auxBaseY;  // rectified pixel to camera frame
+    std::vector<float> mainJobX, mainJobY, auxJobX, auxJobY;      // job pixel to camera frame
+    std::vector<float> warpX, warpY;                              // rectified pixel to work image
+    std::vector<uint8_t> auxMask;
+
+    uint64_t rectifyFlag = 1;  // 1: the next frame measures the rectification
+    KxMatrix3 mainHomography = KxMatrix3::Zero(), auxHomography = KxMatrix3::Zero();  // rectified to job pixels
+    KxMatrix3 inverseMainHomography = KxMatrix3::Zero(), inverseAuxHomography = KxMatrix3::Zero();
+    int32_t disparityMin = 0, disparityMax = 0, disparityCount = 0;
+    float auxScaleX = 1, auxScaleY = 1;  // of the second view relative to the main one
+    int32_t auxRowOffset = 0;
+
+    // The best rectification so far.
+    struct Kept {
+        float score = 100000.0f;  // pixels; rises with age
+        KxMatrix3 mainHomography = KxMatrix3::Identity(), auxHomography = KxMatrix3::Identity();
+        KxMatrix3 inverseMainHomography = KxMatrix3::Identity(), inverseAuxHomography = KxMatrix3::Identity();
+        int32_t disparityMin = -20, disparityMax = 20;
+        float auxScaleX = 1, auxScaleY = 1;
+    } kept;
+
+    // ---- Frames and the map that is carried along. Positions: accumulated picture shift, job pixels ----
+    ImageDesc *mainInput = nullptr, *auxInput = nullptr;  // only during kxDepthProcess
+    uint64_t colourInput = 0;
+    uint64_t firstFrame = 1;  // the next frame waits for its job
+    int32_t frameCounter = 0;
+    int32_t taskId = -1;
+    float motionConfidence = 0.1f;
+    struct Position {
+        float x = 0, y = 0;
+    } framePosition, mapFramePosition, launchPosition;
+    std::vector<uint8_t> mapFrameMap, carriedMap, mapFrameLuma, launchLuma;  // job size
+
+    FaceRect faces[kKxMaxFaces] = {};
+    int32_t faceValues[kKxMaxFaces] = {};
+    int32_t faceCount = -1;
+
+    // ---- Output ----
+    ImageDesc disparityImage = {};  // gray, work size
+    std::vector<uint8_t> disparityPixels;
+
+    TaskPool pool;  // one worker; last, so that it ends before anything it uses
+};

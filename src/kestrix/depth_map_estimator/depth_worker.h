@@ -1,0 +1,16 @@
+// The depth job: turns one rectified pair of views into the job map. Either by matching them, or, when all faces are
+// small, by asking a network where the person is.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/image_desc.h"
+
+struct KxDepthContext;
+
+// Chooses the way of the job that is about to start, and keeps what it needs of the faces and the frame in ctx->job.
+// On the frame thread, while no job runs. main: the camera's frame.
+void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main);
+
+// Runs the job. Its last write is ctx->jobFinished = 1, also when it fails: the job map is then as it was.
+void kxDepthWorker(KxDepthContext* ctx);

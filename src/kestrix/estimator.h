@@ -1,0 +1,74 @@
+// Depth for moving pictures: turns the frame pairs of a stereo video into a disparity map that follows the scene.
+//
+//     kxDepthCreate -> kxDepthSetDistortionCoef (optional) -> kxDepthSetCaliData -> kxDepthSetImageDegree
+//     for each frame pair: kxDepthSetFaces, kxDepthProcess, kxDepthGetDisparityImage
+//     kxDepthDestroy
+//
+// The first frame after creation or a reset waits for its map. Later ones return at once with the newest finished
+// map, moved to where the scene is now, while the next one is worked out in the background. One thread at a time
+// calls these functions. Nothing of the caller's is read after a call has returned.
+#pragma once
+
+#include <cstdint>
+
+#include "calib/rectify_calib.h"
+#include "platform/image_desc.h"
+#include "platform/memory.h"
+
+struct KxDepthContext;
+
+using KxCameraParams = CaliRecord;
+
+struct KxFaceList {
+    FaceRect* faces;      // main-frame pixels
+    int32_t* faceValues;  // as in DisparityParam
+    int32_t faceCount;    // below 1: none; the first 16 are used
+};
+
+struct KxVersionInfo {
+    int32_t codebase, major, minor, build;
+    const char *version, *buildDate, *notice;
+};
+
+// Sizes of the camera frames, each side 9 to 16000 pixels. mode 0 rectifies once and keeps that until a reset; 1
+// rectifies every frame and gives larger maps. params may be null. Null for a bad argument or without memory.
+KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
+                              int32_t auxHeight, uint32_t mode, const KxCameraParams* params);
+
+// Waits for a running job. Sets *ctx to null; a null pointer, or a pointer to null, does nothing.
+void kxDepthDestroy(KxDepthContext** ctx);
+
+// Lens distortion as 11 percentages for each camera, taken when flag is 1. Before kxDepthSetCaliData.
+void kxDepthSetDistortionCoef(KxDepthContext* ctx, const float* main, const float* aux, uint64_t flag);
+
+// Builds the rectification. extra: three angle offsets in degrees. code is not used. 0; 2 for a null argument, 4
+// without memory: the estimator is then of no use, destroy it.
+uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
+                            int32_t auxCamWidth, int32_t auxCamHeight, const float* extra, float mainScale,
+                            float auxScale);
+
+// How the frames are turned. After every kxDepthSetCaliData.
+void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees);
+
+// Copies the faces for the jobs to come.
+void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces);
+
+// One frame pair of the sizes given at creation and of one format. 0; 1 for a null argument, other sizes or
+// different formats; 2 when the views can't be rectified; -1 without memory. flags: 0; with bit 0 set no output map is
+// made. The last argument is not used.
+int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float unused);
+
+// Forgets the scene and keeps calibration and sizes. Never waits.
+void kxDepthReset(KxDepthContext* ctx);
+
+// The map, gray, at the work size; it belongs to the estimator and changes with each kxDepthProcess.
+ImageDesc* kxDepthGetDisparityImage(KxDepthContext* ctx);
+
+// The range that is searched, pixels of the map.
+int32_t kxDepthGetMaxDisparity(const KxDepthContext* ctx);
+int32_t kxDepthGetMinDisparity(const KxDepthContext* ctx);
+
+// 1 when the map holds more than one depth. x and y are not used.
+int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t x, int32_t y);
+
+KxVersionInfo kxGetVersion();

@@ -1,0 +1,88 @@
+// The one door to the networks that tell a person from the background: name a network by its id, run it on colour
+// images, get the mask.
+//
+//     NetRunner* runner = nullptr;
+//     uint32_t status = netRunnerCreate(nullptr, kPhotoPersonNet, mcGetClSegNetLoader(), &runner);
+//     status = netRunnerRun(runner, bgr, 3 * 320, mask, 320);
+//     netRunnerDestroy(&runner);
+//
+// Images and masks have the network's input size (netRunnerGetInputSize) and no gaps between rows, whatever pitch
+// is given. A runner serves one thread at a time; a failed run leaves it usable. Statuses are the QVX_ codes or a
+// back end's own.
+#pragma once
+
+#include <cstdint>
+
+#include "nets/device_net.h"
+#include "platform/image_desc.h"
+
+// The networks that the library carries. Both answer two planes of scores, of which plane 1 is the person.
+constexpr int32_t kPhotoPersonNet = 35;    // 320 x 320, bytes in B, G, R order
+constexpr int32_t kVideoPersonNet = 1012;  // 160 x 160, bytes in R, G, B order
+
+constexpr int kNetRegions = 10;
+
+struct NetRunner {
+    MHandle memory = nullptr;
+    int32_t netId = 0;
+    int32_t threadCount = 1;  // of the CPU back end
+    int32_t width = 0, height = 0, outChannels = 0;
+    int32_t regionCount = 0;
+    FaceRect regions[kNetRegions] = {};  // in network input pixels, right and bottom inclusive
+
+    // Masks of the input size, for the networks that look at them.
+    Buffer<uint8_t> priorMask;   // the caller's
+    Buffer<uint8_t> labelMask;   // what the last run found
+    Buffer<uint8_t> regionMask;  // 255 inside the regions
+
+    // Set by the loader, which may also change the input size.
+    DeviceNet net;
+    char inputName[3][20] = {};
+    char outputName[20] = {};
+    float mean = 0.f, scale = 0.f;  // of networks that take (byte - mean) / scale
+
+    // Runners of two networks: the first one's input size, the second network and its output.
+    int32_t firstWidth = 0, firstHeight = 0;
+    DeviceNet secondNet;
+    char secondOutputName[20] = {};
+};
+
+using NetLoader = uint32_t (*)(NetRunner*);
+
+struct RegionList {
+    int32_t count;
+    FaceRect* rects;
+};
+
+// Builds the network with its loader. *out must be null, and stays so on failure.
+uint32_t netRunnerCreate(MHandle memory, int32_t netId, NetLoader loader, NetRunner** out);
+void netRunnerDestroy(NetRunner** runner);
+
+uint32_t netRunnerGetNetSize(int32_t netId, int32_t* width, int32_t* height, int32_t* outChannels);
+uint32_t netRunnerGetInputSize(int32_t netId, int32_t* width, int32_t* height);
+uint32_t netRunnerIdToType(uint32_t netId);
+
+uint32_t netRunnerSetThreadNum(NetRunner* runner, int32_t n);
+// At most 10 rectangles in network input pixels; more leave the regions as they were.
+uint32_t netRunnerSetRegions(NetRunner* runner, const RegionList* regions);
+// Copies a mask of an earlier run or frame, for the networks that take one.
+uint32_t netRunnerPrepareWorkImage(NetRunner* runner, const uint8_t* data, int32_t pitch);
+
+// How likely each pixel is a person, from 0 for the least to 255 for the most likely one of this image.
+int32_t netRunnerRun(NetRunner* runner, const uint8_t* image, int32_t imagePitch, uint8_t* out, int32_t outPitch);
+// The network's own output: outChannels planes of floats.
+uint32_t netRunnerRunVideo(NetRunner* runner, const uint8_t* image, int32_t imagePitch, float* out, int32_t outPitch);
+
+uint32_t netRunnerFillRegionMask(const FaceRect* rects, int32_t width, int32_t height, int32_t count, uint8_t* mask);
+
+// Bring a BGR24 image, or a part of it, to another size.
+int32_t netRunnerPrepareBgrInput(MHandle memory, const uint8_t* src, int32_t srcWidth, int32_t srcHeight, uint8_t* dst,
+                                 int32_t dstWidth, int32_t dstHeight);
+uint32_t netRunnerCopyBgrImage(MHandle memory, const ImageDesc* src, ImageDesc* dst, const FaceRect* crop);
+
+// Loader of the video network, on the CPU.
+uint32_t mcLoadCpuSegNet(NetRunner* runner);
+NetLoader mcGetCpuSegNetLoader();
+// Loader of the photo network, on the GPU where there is one. It answers 0 even without a network; runs then fail.
+uint32_t mcLoadClSegNet(NetRunner* runner);
+NetLoader mcGetClSegNetLoader();

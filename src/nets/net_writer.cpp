@@ -1,0 +1,173 @@
+#include "nets/net_writer.h"
+
+#include <cstring>
+#include <stdexcept>
+
+namespace {
+
+// Roles in the ids of tensors.
+constexpr int kWritten = 0x77000, kRead = 0x88000, kNetInput = 0x800000, kNetOutput = 0x700000;
+
+constexpr size_t kLayerCount = 6;  // the word behind the header
+constexpr float kEndMarker = 0xAAAA;
+constexpr float kChannelAxis = 0x300;
+
+enum LayerCode {
+    kConvolution = 0x5501,
+    kEltwise = 0x5503,
+    kPooling = 0x5506,
+    kRelu = 0x5507,
+    kDeconvolution = 0x5509,
+    kInputImage = 0x550A,
+    kConcat = 0x550B,
+    kUpSample = 0x5510,
+    kResizeBilinear = 0x551B
+};
+
+}  // namespace
+
+NetWriter::NetWriter(NetForm form, std::initializer_list<float> header, std::vector<float> weights)
+    : form_(form), given_(std::move(weights)) {
+    blobs_.description = header;
+    blobs_.description.push_back(0);
+    blobs_.weights.reserve(given_.size() + 1024);
+}
+
+void NetWriter::layer(int code, std::initializer_list<float> words) {
+    ++blobs_.description[kLayerCount];
+    blobs_.description.push_back(float(code));
+    blobs_.description.insert(blobs_.description.end(), words);
+}
+
+void NetWriter::read(const NetMap& map) {
+    const float words[] = {float(kRead + map.number), 3, float(map.channels), float(map.height), float(map.width)};
+    blobs_.description.insert(blobs_.description.end(), std::begin(words), std::end(words));
+}
+
+NetMap NetWriter::write(int channels, int height, int width, int number) {
+    const NetMap map = {number, channels, height, width, blobs_.description.size()};
+    const float words[] = {float(kWritten + number), 3, float(channels), float(height), float(width)};
+    blobs_.description.insert(blobs_.description.end(), std::begin(words), std::end(words));
+    return map;
+}
+
+void NetWriter::count(size_t n) {
+    const int32_t bits = int32_t(n);
+    float word;
+    std::memcpy(&word, &bits, sizeof word);
+    blobs_.weights.push_back(word);
+}
+
+void NetWriter::weightsAndBias(size_t weights, size_t biases) {
+    if (given_.size() - taken_ < weights + biases) throw std::logic_error("a network's weights end early");
+    count(0);  // plain floats follow
+    for (const size_t n : {weights, biases}) {
+        count(n);
+        const auto from = given_.begin() + ptrdiff_t(taken_);
+        blobs_.weights.insert(blobs_.weights.end(), from, from + ptrdiff_t(n));
+        taken_ += n;
+    }
+}
+
+NetMap NetWriter::input(const char* name, int channels, int side) {
+    layer(kInputImage, {});
+    const NetMap map = write(channels, side, side);
+    float& id = blobs_.description[map.idWord];
+    id += kNetInput;
+    inputs_.push_back({name, id});
+    return map;
+}
+
+NetMap NetWriter::convolve(const NetMap& in, int kernel, int channels, int stride, int groups) {
+    const float k = float(kernel), s = float(stride), pad = float(kernel / 2);
+    layer(kConvolution, {k, k, s, s, 1, 1, 1, float(groups), pad, pad, pad, pad, 0, pad > 0 ? 1.f : 0.f, 0, 0});
+    read(in);
+    weightsAndBias(size_t(kernel) * kernel * in.channels / groups * channels, channels);
+    return write(channels, (in.height - 1) / stride + 1, (in.width - 1) / stride + 1);
+}
+
+NetMap NetWriter::deconvolve(const NetMap& in, int channels) {
+    layer(kDeconvolution, {2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0, 0});
+    read(in);
+    weightsAndBias(size_t(4) * in.channels * channels, channels);
+    return write(channels, 2 * in.height, 2 * in.width);
+}
+
+NetMap NetWriter::activate(const NetMap& in, int kind, const std::vector<float>& slopes) {
+    layer(kRelu, {float(kind), float(slopes.size())});
+    read(in);
+    blobs_.weights.insert(blobs_.weights.end(), slopes.begin(), slopes.end());
+    return write(in.channels, in.height, in.width, form_ == NetForm::Cpu ? in.number : nextNumber_++);
+}
+
+NetMap NetWriter::relu(const NetMap& in) { return activate(in, 0, {0.f}); }
+NetMap NetWriter::relu6(const NetMap& in) { return activate(in, 3, {0.f}); }
+NetMap NetWriter::leakyRelu(const NetMap& in, float slope) {
+    return activate(in, 2, std::vector<float>(size_t(in.channels), slope));
+}
+
+NetMap NetWriter::concat(const std::vector<NetMap>& in) {
+    layer(kConcat, {float(in.size())});
+    int channels = 0;
+    for (const NetMap& map : in) {
+        read(map);
+        channels += map.channels;
+    }
+    const NetMap out = write(channels, in[0].height, in[0].width);
+    blobs_.description.push_back(kChannelAxis);
+    return out;
+}
+
+NetMap NetWriter::sum(const NetMap& a, const NetMap& b) {
+    layer(kEltwise, {form_ == NetForm::Cpu ? 1.f : 0.f, 2});
+    read(a);
+    read(b);
+    count(0);  // no factors
+    return write(a.channels, a.height, a.width);
+}
+
+NetMap NetWriter::maxPool(const NetMap& in, int kernel, int stride) {
+    // Pads that repeat the border never hold a new maximum.
+    const float k = float(kernel), s = float(stride), pad = stride == 1 ? float(kernel / 2) : 0.f;
+    layer(kPooling, {s, s, k, k, 0, pad, pad, pad, pad, 1, pad > 0 ? 1.f : 0.f, 0});
+    read(in);
+    return write(in.channels, in.height / stride, in.width / stride);
+}
+
+NetMap NetWriter::upsample(const NetMap& in) {
+    layer(kUpSample, {2, 1});
+    read(in);
+    count(1);
+    blobs_.weights.push_back(1.f);
+    return write(in.channels, 2 * in.height, 2 * in.width);
+}
+
+NetMap NetWriter::resize(const NetMap& in, int side) {
+    layer(kResizeBilinear, {1});  // the corners of both maps lie on each other
+    read(in);
+    return write(in.channels, side, side);
+}
+
+void NetWriter::output(const char* name, const NetMap& map) {
+    float& id = blobs_.description[map.idWord];
+    id += kNetOutput;
+    outputs_.push_back({name, id});
+}
+
+void NetWriter::names(const std::vector<Name>& table) {
+    blobs_.description.push_back(float(table.size()));
+    for (const Name& name : table) {
+        blobs_.description.push_back(name.id);
+        const auto at = [&](size_t i) { return i < name.text.size() ? uint8_t(name.text[i]) : 0; };
+        for (size_t i = 0; i < (form_ == NetForm::Cpu ? 20 : 32); i += 2)
+            blobs_.description.push_back(float(at(i) + 256 * at(i + 1)));
+    }
+}
+
+NetBlobs NetWriter::finish() {
+    if (taken_ != given_.size()) throw std::logic_error("a network's weights don't fit its layers");
+    blobs_.description.push_back(kEndMarker);
+    names(inputs_);
+    names(outputs_);
+    return std::move(blobs_);
+}

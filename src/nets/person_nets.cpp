@@ -1,0 +1,50 @@
+// Loaders of the two networks that find a person.
+#include <cstring>
+
+#include "nets/carried_nets.h"
+#include "nets/net_runner.h"
+
+namespace {
+
+DeviceNetInput inputNamed(const char* name, uint32_t format) {
+    DeviceNetInput input = {};
+    std::strcpy(input.szImgName, name);
+    input.enPixelFormat = format;
+    return input;
+}
+
+}  // namespace
+
+uint32_t mcLoadCpuSegNet(NetRunner* runner) {
+    if (!runner) return QVX_BAD_ARGUMENT;
+    constexpr float mean[] = {128, 128, 128}, scale[] = {1, 1, 1};
+    DeviceNetInput picture = inputNamed("data", PIXEL_BGR);
+    picture.iIsSubMean = 1;
+    picture.pfMean = mean;
+    picture.pfNorm = scale;
+    runner->width = runner->height = 160;
+    std::strcpy(runner->inputName[0], "data");
+    std::strcpy(runner->inputName[1], "premask");
+    std::strcpy(runner->outputName, "3out");
+    runner->net = createCpuNet(videoPersonNet(), {picture, inputNamed("premask", PIXEL_GRAY)});
+    return runner->net ? QVX_OK : QVX_NOT_READY;
+}
+
+NetLoader mcGetCpuSegNetLoader() { return mcLoadCpuSegNet; }
+
+uint32_t mcLoadClSegNet(NetRunner* runner) {
+    if (!runner) return QVX_BAD_ARGUMENT;
+    constexpr float mean[] = {0, 0, 0}, scale[] = {255, 255, 255};
+    DeviceNetInput picture = inputNamed("input_1", PIXEL_R_G_B);
+    picture.pfMean = mean;
+    picture.pfNorm = scale;
+    runner->width = runner->height = 320;
+    runner->mean = 0.f;
+    runner->scale = 255.f;
+    std::strcpy(runner->inputName[0], "input_1");
+    std::strcpy(runner->outputName, "conv2d_1/BiasAdd");
+    runner->net = createDeviceNet(photoPersonNet, {picture});
+    return QVX_OK;
+}
+
+NetLoader mcGetClSegNetLoader() { return mcLoadClSegNet; }

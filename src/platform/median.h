@@ -1,0 +1,18 @@
+// The exact median of a square window.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/image_desc.h"
+#include "platform/task_pool.h"
+
+// Median of the k x k window, border pixels repeated. 2 for an even k or one below 1, and when k / 2 exceeds
+// a side.
+uint32_t imgMedianFilter(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
+                         int32_t dstPitch, int32_t width, int32_t height, int32_t k);
+// Rows [first, end) of it on the calling thread, for any odd k.
+void imgMedianRows(const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch, int32_t width, int32_t height,
+                   int32_t k, int32_t first, int32_t end);
+// The same for k = 3.
+uint32_t imgWindowFilterBands(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
+                              int32_t dstPitch, int32_t width, int32_t height);

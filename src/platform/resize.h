@@ -1,0 +1,28 @@
+// Bilinear resizing with source positions that are worked out once for a pair of sizes.
+#pragma once
+
+#include <cstdint>
+#include <opencv2/core.hpp>
+#include <vector>
+
+#include "platform/image_desc.h"
+#include "platform/task_pool.h"
+
+// Source positions for one pair of sizes: build once, then resize any number of planes of these sizes.
+struct ResizeTables {
+    std::vector<int32_t> table;  // empty until built
+    uint32_t channels = 0;       // interleaved bytes an element: 1 or 2
+};
+
+// How exactly the source positions are worked out. It shows in a few pixels.
+enum class ResizePositions { Single, Double };
+
+// 0; with no table left 2 for a size below 1, 3 for a source side above 65536, 4 without memory.
+uint32_t imgBuildResizeTables(int32_t srcWidth, int32_t srcHeight, uint32_t channels, int32_t dstWidth,
+                              int32_t dstHeight, ResizeTables* t,
+                              ResizePositions positions = ResizePositions::Single);
+
+// Bilinear. The sizes are the two headers', and must be those of the tables. 2 without tables, 3 for more
+// than two channels.
+uint32_t imgResizeBilinearBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst,
+                                const ResizeTables* t);
