@@ -4,8 +4,8 @@
 #include <opencv2/calib3d.hpp>
 #include <vector>
 
+#include "stereo/stereo_stage.h"
 #include "support/scene.h"
-#include "stereo/stereo.h"
 
 namespace {
 

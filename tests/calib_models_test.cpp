@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "calib/rectify_solver.h"
+#include "calib/self_solver.h"
 
 namespace {
 

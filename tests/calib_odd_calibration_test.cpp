@@ -8,7 +8,8 @@
 #include <random>
 #include <vector>
 
-#include "calib/rectification.h"
+#include "calib/remap.h"
+#include "calib/splat.h"
 
 namespace {
 
@@ -46,16 +47,14 @@ TEST(OddCalibrations, EndInAStatus) {
     ImageDesc main = {}, aux = {};
     imgDescNV21FromPlanes(&main, luma1.data(), 0, chroma1.data(), 0, kPictureH, kPictureW);
     imgDescNV21FromPlanes(&aux, luma2.data(), 0, chroma1.data(), 0, kPictureH, kPictureW);
-    std::unique_ptr<RefocusEngine> engine;
-    ASSERT_EQ(bkimEngineCreate(&engine, QVX_FULL), 0u);
-    engine->poolWide.reset();
+    RectificationMaps maps;
+    LensDistortion distortion;
     std::mt19937 random(3);
     int rectified = 0;
     for (int i = 0; i < 500; ++i) {
         SCOPED_TRACE(i);
         const CaliRecord record = oddRecord(random);
-        bkimEngineSetCalibration(engine.get(), &record, sizeof record);
-        bkimEngineEnableDistortion(engine.get(), i % 3 == 0);
+        distortion.enabled = i % 3 == 0;
         const RectifyParams params = {38, kPictureW, kPictureH, 1, kPictureW, kPictureH, 1, {0, 0, 0}};
         RectifyCalib calib = caliRectifyFromRecord(record);
         caliPrepareRectCalib(calib, params, &calib);
@@ -66,23 +65,24 @@ TEST(OddCalibrations, EndInAStatus) {
             const RectifyCalib working = caliScaleRectCalib(calib, float(kWorkW) / kPictureW);
             if (caliStereoRectify(&working, kWorkW, kWorkH, &width, &height) != 0) continue;
             ASSERT_LE(std::max(width, height), 4u * kWorkW);
-            if (caliSetupRectifyB(engine.get(), kPictureW, kPictureH, kPictureW, kPictureH, int(width), int(height),
-                                  kWorkW, kWorkH, &calib, 10) != 0)
+            if (caliSetupRectifyB(&maps, kPictureW, kPictureH, kPictureW, kPictureH, int(width), int(height),
+                                  kWorkW, kWorkH, &calib, 10, &distortion) != 0)
                 continue;
         } else {
-            caliSetupRectifyA2(engine.get(), kPictureW, kPictureH, kPictureW, kPictureH, kWorkW, kWorkH, &calib);
+            caliSetupRectifyA2(&maps, kPictureW, kPictureH, kPictureW, kPictureH, kWorkW, kWorkH, &calib,
+                               &distortion);
         }
-        engine->mapsReady = true;
+        maps.mapsReady = true;
         const int w = int(width), h = int(height);
         cv::Mat luma(h, w, CV_8U), second(h, w, CV_8U), chroma(h / 2, w / 2, CV_8UC2);
-        const uint32_t status = (stereo ? caliRemapPairB : caliRemapPairA)(engine.get(), &main, &aux, luma,
-                                                                           second, chroma);
+        const uint32_t status = (stereo ? caliRemapPairB : caliRemapPairA)(&maps, &main, &aux, luma, second,
+                                                                           chroma, nullptr);
         ASSERT_TRUE(status == 0 || status == 5);
 
         const int orientation = i / 2 % 4 * 90;
         const cv::Size size = orientation % 180 ? cv::Size(h, w) : cv::Size(w, h);
         cv::Mat a(size, CV_8U, 1), wide(size, CV_32S, cv::Scalar(1)), b(size, CV_8U, 1), c(size, CV_8U, 1);
-        ASSERT_EQ(caliSplatBackA(engine.get(), &a, &wide, &b, &c, orientation), 0u);
+        ASSERT_EQ(caliSplatBackA(&maps, &a, &wide, &b, &c, orientation), 0u);
         rectified += status == 0;
     }
     EXPECT_GT(rectified, 150);

@@ -1,11 +1,10 @@
 // The search for the matches that fit one pair of cameras.
+#include "calib/fundamental_matrix.h"
+
 #include <gtest/gtest.h>
 
 #include <Eigen/LU>
 #include <random>
-
-#include "calib/fundamental_matrix.h"
-#include "core/small_matrix.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <memory>
 
 #include "calib/camera_geometry.h"
+#include "calib/rectification.h"
 
 namespace {
 
@@ -22,20 +22,16 @@ CaliRecord levelRecord(float tx = -10, float ty = 0, float tz = 0) {
     return r;
 }
 
-std::unique_ptr<RefocusEngine> makeEngine() {
-    std::unique_ptr<RefocusEngine> engine;
-    EXPECT_EQ(bkimEngineCreate(&engine, QVX_FULL), 0u);
-    return engine;
+using Maps = RectificationMaps;
+
+uint32_t setupA(Maps* maps, const CaliRecord& record, const LensDistortion* distortion = nullptr) {
+    const RectifyCalib calib = caliRectifyFromRecord(record);
+    return caliSetupRectifyA2(maps, kPictureW, kPictureH, kPictureW, kPictureH, kWorkW, kWorkH, &calib, distortion);
 }
 
-uint32_t setupA(RefocusEngine* engine, const CaliRecord& record) {
+uint32_t setupB(Maps* maps, const CaliRecord& record, int orientation, int rectW, int rectH) {
     const RectifyCalib calib = caliRectifyFromRecord(record);
-    return caliSetupRectifyA2(engine, kPictureW, kPictureH, kPictureW, kPictureH, kWorkW, kWorkH, &calib);
-}
-
-uint32_t setupB(RefocusEngine* engine, const CaliRecord& record, int orientation, int rectW, int rectH) {
-    const RectifyCalib calib = caliRectifyFromRecord(record);
-    return caliSetupRectifyB(engine, kPictureW, kPictureH, kPictureW, kPictureH, rectW, rectH, kWorkW, kWorkH, &calib,
+    return caliSetupRectifyB(maps, kPictureW, kPictureH, kPictureW, kPictureH, rectW, rectH, kWorkW, kWorkH, &calib,
                              orientation);
 }
 
@@ -49,20 +45,20 @@ int wrongEntries(const cv::Mat& mapX, const cv::Mat& mapY, float scale) {
 }
 
 TEST(Rectification, IdealCamerasGiveExactMaps) {
-    auto engine = makeEngine();
-    ASSERT_EQ(setupA(engine.get(), levelRecord()), 0u);
-    const cv::Mat* maps = engine->rectMaps;
-    using E = RefocusEngine;
-    EXPECT_EQ(maps[E::MainMapX].size(), cv::Size(kWorkW, kWorkH));
-    EXPECT_EQ(wrongEntries(maps[E::MainMapX], maps[E::MainMapY], 4), 0);
-    EXPECT_EQ(wrongEntries(maps[E::AuxMapX], maps[E::AuxMapY], 4), 0);
-    EXPECT_EQ(wrongEntries(maps[E::BackMapX], maps[E::BackMapY], 1), 0);
+    Maps made;
+    ASSERT_EQ(setupA(&made, levelRecord()), 0u);
+    const cv::Mat* maps = made.rectMaps;
+    EXPECT_EQ(maps[Maps::MainMapX].size(), cv::Size(kWorkW, kWorkH));
+    EXPECT_EQ(wrongEntries(maps[Maps::MainMapX], maps[Maps::MainMapY], 4), 0);
+    EXPECT_EQ(wrongEntries(maps[Maps::AuxMapX], maps[Maps::AuxMapY], 4), 0);
+    EXPECT_EQ(wrongEntries(maps[Maps::BackMapX], maps[Maps::BackMapY], 1), 0);
 
     // Tables without distortion change nothing.
-    engine->distortionEnabled = true;
-    ASSERT_EQ(setupA(engine.get(), levelRecord()), 0u);
-    EXPECT_EQ(wrongEntries(maps[E::AuxMapX], maps[E::AuxMapY], 4), 0);
-    EXPECT_EQ(wrongEntries(maps[E::BackMapX], maps[E::BackMapY], 1), 0);
+    LensDistortion none;
+    none.enabled = true;
+    ASSERT_EQ(setupA(&made, levelRecord(), &none), 0u);
+    EXPECT_EQ(wrongEntries(maps[Maps::AuxMapX], maps[Maps::AuxMapY], 4), 0);
+    EXPECT_EQ(wrongEntries(maps[Maps::BackMapX], maps[Maps::BackMapY], 1), 0);
 }
 
 // Any two pixels of one rectified row see rays that lie in one plane with the baseline, so that a point of the
@@ -75,19 +71,19 @@ TEST(Rectification, RowsOfBothViewsMatch) {
     const Case cases[] = {{{0, 0, 0}, {-10, 0, 0}, 10},
                           {{0.02f, -0.03f, 0.015f}, {-10, 0.4f, -0.3f}, 10},
                           {{0.02f, -0.03f, 0.015f}, {0.3f, -12, 0.5f}, 90}};
-    auto engine = makeEngine();
+    Maps made;
     for (const Case& t : cases) {
         SCOPED_TRACE(t.translation[0]);
         CaliRecord record = levelRecord(t.translation[0], t.translation[1], t.translation[2]);
         std::copy_n(t.rotation, 3, record.rotation);
-        ASSERT_EQ(setupB(engine.get(), record, t.orientation, 1040, 784), 0u);
+        ASSERT_EQ(setupB(&made, record, t.orientation, 1040, 784), 0u);
 
         const double angle = std::hypot(t.rotation[0], std::hypot(t.rotation[1], t.rotation[2]));
         const cv::Vec3d axis = cv::Vec3d(t.rotation[0], t.rotation[1], t.rotation[2]) * (angle > 0 ? 1 / angle : 0);
         const cv::Vec3d baseline(t.translation[0], t.translation[1], t.translation[2]);
         auto ray = [&](int firstMap, int x, int y) {
-            return cv::Vec3d((engine->rectMaps[firstMap].at<float>(y, x) - record.cxA) / record.fxA,
-                             (engine->rectMaps[firstMap + 1].at<float>(y, x) - record.cyA) / record.fyA, 1);
+            return cv::Vec3d((made.rectMaps[firstMap].at<float>(y, x) - record.cxA) / record.fxA,
+                             (made.rectMaps[firstMap + 1].at<float>(y, x) - record.cyA) / record.fyA, 1);
         };
         auto turned = [&](const cv::Vec3d& v) {  // into the second camera
             return v * std::cos(angle) + axis.cross(v) * std::sin(angle) + axis * axis.dot(v) * (1 - std::cos(angle));
@@ -96,10 +92,10 @@ TEST(Rectification, RowsOfBothViewsMatch) {
         double worst = 0;
         for (int i = 0; i < 200; ++i) {
             const int x = 20 + i * 37 % 1000, y = 20 + i * 53 % 740, other = vertical ? i * 91 % 740 : i * 91 % 1000;
-            const cv::Vec3d plane = baseline.cross(turned(ray(RefocusEngine::MainMapX, x, y)));
+            const cv::Vec3d plane = baseline.cross(turned(ray(Maps::MainMapX, x, y)));
             auto off = [&](int d) {
-                return plane.dot(vertical ? ray(RefocusEngine::AuxMapX, x + d, other)
-                                          : ray(RefocusEngine::AuxMapX, other, y + d));
+                return plane.dot(vertical ? ray(Maps::AuxMapX, x + d, other)
+                                          : ray(Maps::AuxMapX, other, y + d));
             };
             worst = std::max(worst, std::abs(off(0) / (off(1) - off(0))));  // in rows
         }
@@ -120,12 +116,12 @@ TEST(Rectification, OrientationsSnapToRightAngles) {
         {-9.397f, -3.42f, 5, 5, -1},  // the views are turned by -20 degrees
         {-9.397f, -3.42f, 355, 0, 0},
     };
-    auto engine = makeEngine();
+    Maps made;
     for (const Case& t : cases) {
         SCOPED_TRACE(testing::Message() << t.tx << ", " << t.ty << " at " << t.orientation);
-        engine->snappedAngle = -1;
-        EXPECT_EQ(setupB(engine.get(), levelRecord(t.tx, t.ty), t.orientation, 64, 48), t.status);
-        EXPECT_EQ(engine->snappedAngle, t.snapped);
+        made.snappedAngle = -1;
+        EXPECT_EQ(setupB(&made, levelRecord(t.tx, t.ty), t.orientation, 64, 48), t.status);
+        EXPECT_EQ(made.snappedAngle, t.snapped);
     }
 }
 
@@ -189,28 +185,25 @@ TEST(Rectification, LensTermsBendTheMaps) {
         float* const terms[] = {&record.k1A, &record.k2A, &record.k3A, record.extraRadialA, record.extraRadialA + 1,
                                 record.extraRadialA + 2};
         *terms[k] = 0.1f;
-        auto engine = makeEngine();
-        ASSERT_EQ(setupA(engine.get(), record), 0u);
+        Maps made;
+        ASSERT_EQ(setupA(&made, record), 0u);
         const int column = 904;  // 1600 picture pixels right of the centre
         const double radius = 1600.0 / 2900;
-        EXPECT_NEAR(engine->rectMaps[RefocusEngine::MainMapX].at<float>(kWorkH / 2, column),
+        EXPECT_NEAR(made.rectMaps[Maps::MainMapX].at<float>(kWorkH / 2, column),
                     kPictureW / 2 + 1600 * (1 + 0.1 * std::pow(radius, powers[k])), 0.01);
     }
 }
 
 // Percentages at tenths of the half diagonal: the corner of the picture takes the last one.
 TEST(Rectification, DistortionTablesBendTheCorners) {
-    auto engine = makeEngine();
-    const float main[11] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -5}, aux[11] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 4, 10};
-    bkimEngineSetDistortion(engine.get(), main, aux);
-    bkimEngineEnableDistortion(engine.get(), 1);
-    ASSERT_EQ(setupA(engine.get(), levelRecord()), 0u);
-    using E = RefocusEngine;
-    EXPECT_NEAR(engine->rectMaps[E::MainMapX].at<float>(0, 0), 0.05 * kPictureW / 2, 2);
-    EXPECT_NEAR(engine->rectMaps[E::AuxMapY].at<float>(0, 0), -0.1 * kPictureH / 2, 2);
+    Maps made;
+    const LensDistortion distortion = {true, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -5}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 4, 10}};
+    ASSERT_EQ(setupA(&made, levelRecord(), &distortion), 0u);
+    EXPECT_NEAR(made.rectMaps[Maps::MainMapX].at<float>(0, 0), 0.05 * kPictureW / 2, 2);
+    EXPECT_NEAR(made.rectMaps[Maps::AuxMapY].at<float>(0, 0), -0.1 * kPictureH / 2, 2);
     // Nine tenths out, and half way in, where only the lens model counts.
-    EXPECT_NEAR(engine->rectMaps[E::AuxMapX].at<float>(38, 50), 200 - 0.04 * (kPictureW / 2 - 200), 2);
-    EXPECT_EQ(engine->rectMaps[E::AuxMapX].at<float>(kWorkH / 4, kWorkW / 4), kWorkW);
+    EXPECT_NEAR(made.rectMaps[Maps::AuxMapX].at<float>(38, 50), 200 - 0.04 * (kPictureW / 2 - 200), 2);
+    EXPECT_EQ(made.rectMaps[Maps::AuxMapX].at<float>(kWorkH / 4, kWorkW / 4), kWorkW);
 }
 
 }  // namespace

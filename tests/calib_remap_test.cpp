@@ -1,20 +1,21 @@
 // A captured pair through the maps: sampling, borders, spans, brightness.
 #include <gtest/gtest.h>
 
-#include <memory>
 #include <opencv2/imgproc.hpp>
 #include <random>
 
-#include "calib/rectification.h"
+#include "calib/gamma_match.h"
+#include "calib/remap.h"
+#include "calib/valid_spans.h"
 #include "support/scene.h"
 
 namespace {
 
-using E = RefocusEngine;
+using E = RectificationMaps;
 
 struct Capture {
     scene::Image main, aux;
-    std::unique_ptr<RefocusEngine> engine;
+    RectificationMaps maps;
     cv::Mat mainLuma, auxLuma, mainChroma;
 
     // Random pictures, and maps that point all over them and up to 40 pixels outside.
@@ -26,13 +27,12 @@ struct Capture {
                 for (int y = 0; y < height >> plane; ++y)
                     for (int x = 0; x < width; ++x)
                         image->desc.plane[plane][y * image->desc.pitch[plane] + x] = uint8_t(random() >> 24);
-        EXPECT_EQ(bkimEngineCreate(&engine, QVX_FULL), 0u);
-        engine->calibrated = engine->mapsReady = true;
+        maps.mapsReady = true;
         for (int map : {E::MainMapX, E::MainMapY, E::AuxMapX, E::AuxMapY}) {
-            engine->rectMaps[map].create(mapH, mapW, CV_32F);
+            maps.rectMaps[map].create(mapH, mapW, CV_32F);
             std::uniform_real_distribution<float> at(-outside, (map % 2 ? height : width) + outside);
             for (int r = 0; r < mapH; ++r)
-                for (int c = 0; c < mapW; ++c) engine->rectMaps[map].at<float>(r, c) = at(random);
+                for (int c = 0; c < mapW; ++c) maps.rectMaps[map].at<float>(r, c) = at(random);
         }
         mainLuma.create(mapH, mapW, CV_8UC1);
         auxLuma.create(mapH, mapW, CV_8UC1);
@@ -75,8 +75,8 @@ TEST(Remap, TakesBlockMeansAndMirrorsTheBorders) {
                           Case{800, 600, 1008, 4, PIXFMT_NV21}}) {
         SCOPED_TRACE(t.width);
         Capture c(t.width, t.height, t.mapW, t.mapH, t.format);
-        const cv::Mat* maps = c.engine->rectMaps;
-        ASSERT_EQ(caliRemapPairA(c.engine.get(), &c.main.desc, &c.aux.desc, c.mainLuma, c.auxLuma, c.mainChroma), 0u);
+        const cv::Mat* maps = c.maps.rectMaps;
+        ASSERT_EQ(caliRemapPairA(&c.maps, &c.main.desc, &c.aux.desc, c.mainLuma, c.auxLuma, c.mainChroma), 0u);
         EXPECT_EQ(difference(c.mainLuma, sampled<uint8_t>(c.main.desc, 0, maps[E::MainMapX], maps[E::MainMapY])), 0);
         EXPECT_EQ(difference(c.auxLuma, sampled<uint8_t>(c.aux.desc, 0, maps[E::AuxMapX], maps[E::AuxMapY])), 0);
         cv::Mat chroma = sampled<cv::Vec2b>(c.main.desc, 1, maps[E::MainMapX], maps[E::MainMapY]);
@@ -92,12 +92,12 @@ TEST(Remap, TakesBlockMeansAndMirrorsTheBorders) {
 TEST(Remap, FillsOnlyTheValidSpans) {
     Capture c(320, 240, 64, 48, PIXFMT_NV21, 0);
     for (int mask : {E::MainValidMask, E::AuxValidMask}) {
-        c.engine->rectMaps[mask] = cv::Mat::zeros(48, 64, CV_8U);
-        c.engine->rectMaps[mask](cv::Rect(7, 5, 41, 30)) = 255;
-        c.engine->rectMaps[mask](cv::Rect(20, 12, 4, 6)) = 0;  // a hole counts as valid
+        c.maps.rectMaps[mask] = cv::Mat::zeros(48, 64, CV_8U);
+        c.maps.rectMaps[mask](cv::Rect(7, 5, 41, 30)) = 255;
+        c.maps.rectMaps[mask](cv::Rect(20, 12, 4, 6)) = 0;  // a hole counts as valid
     }
-    const cv::Mat* maps = c.engine->rectMaps;
-    ASSERT_EQ(caliRemapPairB(c.engine.get(), &c.main.desc, &c.aux.desc, c.mainLuma, c.auxLuma, c.mainChroma), 0u);
+    const cv::Mat* maps = c.maps.rectMaps;
+    ASSERT_EQ(caliRemapPairB(&c.maps, &c.main.desc, &c.aux.desc, c.mainLuma, c.auxLuma, c.mainChroma), 0u);
     auto inside = [](const cv::Mat& m, cv::Rect part) {
         cv::Mat out = cv::Mat::zeros(m.size(), m.type());
         m(part).copyTo(out(part));
@@ -115,17 +115,17 @@ TEST(Remap, FillsOnlyTheValidSpans) {
 TEST(Remap, RefusesMapsThatReachTooFar) {
     Capture c(200, 100, 20, 20, PIXFMT_NV21, 0);
     auto remap = [&] {
-        return caliRemapPairA(c.engine.get(), &c.main.desc, &c.aux.desc, c.mainLuma, c.auxLuma, c.mainChroma);
+        return caliRemapPairA(&c.maps, &c.main.desc, &c.aux.desc, c.mainLuma, c.auxLuma, c.mainChroma);
     };
-    float& frame = c.engine->rectMaps[E::MainMapX].at<float>(3, 0);
+    float& frame = c.maps.rectMaps[E::MainMapX].at<float>(3, 0);
     frame = -100;  // half the longer side
     EXPECT_EQ(remap(), 0u);
     frame = -100.5f;
     EXPECT_EQ(remap(), 5u);
     frame = 0;
-    c.engine->mapsReady = false;
+    c.maps.mapsReady = false;
     EXPECT_EQ(remap(), 2u);
-    c.engine->mapsReady = true;
+    c.maps.mapsReady = true;
     c.mainChroma.release();
     EXPECT_EQ(remap(), 2u);
 }

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <opencv2/imgproc.hpp>
 
-#include "calib/rectify_model.h"
 #include "calib/self_calibration.h"
+#include "calib/self_model.h"
 #include "support/scene.h"
 
 namespace {

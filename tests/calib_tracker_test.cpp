@@ -47,9 +47,10 @@ TEST(FlowPyramid, LevelsEqualOpenCvsIncludingTheMargin) {
             ASSERT_LT(i, built.levels.size());
             const FlowLevel& l = built.levels[i];
             cv::Mat expected;
-            cv::copyMakeBorder(level, expected, l.margin, l.margin, l.margin, l.margin, cv::BORDER_REFLECT_101);
-            const cv::Mat actual(l.height + 2 * l.margin, l.width + 2 * l.margin, CV_8U,
-                                 const_cast<uint8_t*>(l.data) - l.margin * (l.stride + 1), l.stride);
+            constexpr int kMargin = 21;  // a whole window
+            cv::copyMakeBorder(level, expected, kMargin, kMargin, kMargin, kMargin, cv::BORDER_REFLECT_101);
+            const cv::Mat actual(l.height + 2 * kMargin, l.width + 2 * kMargin, CV_8U,
+                                 const_cast<uint8_t*>(l.data) - kMargin * (l.stride + 1), l.stride);
             ASSERT_EQ(actual.size(), expected.size());
             EXPECT_EQ(cv::norm(actual, expected, cv::NORM_INF), 0) << "level " << i;
             cv::Mat half;

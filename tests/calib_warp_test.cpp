@@ -5,6 +5,7 @@
 #include <random>
 #include <vector>
 
+#include "calib/align_views.h"
 #include "calib/perspective_warp.h"
 #include "support/scene.h"
 
@@ -142,7 +143,7 @@ TEST(PerspectiveWarp, GoesBackByTheInverse) {
 }
 
 TEST(AlignViews, MirrorsBeyondTheFrame) {
-    const int width = 160, height = 120;
+    const int width = 180, height = 120;  // the last block of a row sticks out
     const scene::Image a = randomImage(PIXFMT_NV21, width, height), b = randomImage(PIXFMT_GRAY, width, height);
     scene::Image aOut(PIXFMT_NV21, width, height), bOut(PIXFMT_GRAY, width, height), cOut(PIXFMT_GRAY, width, height);
     const cv::Mat same = cv::Mat::eye(3, 3, CV_64F), larger = homography(0.95, 0, 4, 0, 0.95, 3);
@@ -170,7 +171,7 @@ TEST(AlignViews, MirrorsBeyondTheFrame) {
     EXPECT_LT(width * height - cv::countNonZero(plane(bOut)), width * height / 50);
     EXPECT_TRUE(aOut.guardsIntact() && bOut.guardsIntact() && cOut.guardsIntact());
 
-    const cv::Mat away = homography(1, 0, 159, 0, 1, 0);
+    const cv::Mat away = homography(1, 0, width - 1, 0, 1, 0);
     args.M2 = away.ptr<double>();
     EXPECT_EQ(caliAlignSecondViewA(args), 5u);
 }

@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include <Eigen/Dense>
 #include <map>
 #include <tuple>
+
+#include "core/small_matrix.h"
+
+#include <Eigen/Dense>
 
 namespace {
 

@@ -1,12 +1,11 @@
-// The matcher's other levels, and the depth sensor's way into level 4.
+// The matcher's other levels.
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "engine/refocus_engine.h"
-#include "stereo/depth_guide.h"
 #include "stereo/image_filters.h"
-#include "stereo/stereo.h"
+#include "stereo/optional/depth_guide.h"
+#include "stereo/stereo_stage.h"
 #include "stereo_fixture.h"
 
 namespace {
@@ -91,80 +90,6 @@ TEST(StereoDepthGuide, SpeaksWhereThePictureSaysNothing) {
     EXPECT_EQ(cv::countNonZero(args.dispMap(inside) != expected), 0);
     args.orientation = 45;
     EXPECT_EQ(stereoStageA(args), 2u);
-}
-
-class DepthSensor : public testing::Test {
-protected:
-    DepthSensor() {
-        EXPECT_EQ(bkimEngineCreate(&engine, QVX_FULL), 0u);
-        engine->guideMode = 1;
-        engine->depth16Width = 40;
-        engine->depth16Height = 30;
-        engine->depth16Map = Buffer<uint16_t>(1200);
-        for (int i = 0; i < 1200; ++i) engine->depth16Map[i] = sample(i % 40);
-        picture.width = 160;
-        picture.height = 120;
-        engine->mainImage = &picture;
-        engine->calibrated = true;
-        engine->workWidth = 80;
-        engine->workHeight = 60;
-        engine->caliRecord.fxA = engine->caliRecord.fyA = 128;
-        engine->caliRecord.translation[0] = -10;
-        // The working frame is the picture at half its size.
-        cv::Mat &x = engine->rectMaps[RefocusEngine::MainMapX], &y = engine->rectMaps[RefocusEngine::MainMapY];
-        x.create(60, 80, CV_32FC1);
-        y.create(60, 80, CV_32FC1);
-        for (int r = 0; r < 60; ++r)
-            for (int c = 0; c < 80; ++c) {
-                x.at<float>(r, c) = 2.0f * static_cast<float>(c);
-                y.at<float>(r, c) = 2.0f * static_cast<float>(r);
-            }
-    }
-    // Confidence 5 and 320 mm on the left, confidence 1 and 1280 mm on the right.
-    static uint16_t sample(int column) { return column < 20 ? (5 << 13) | 320 : (1 << 13) | 1280; }
-
-    std::unique_ptr<RefocusEngine> engine;
-    ImageDesc picture = {};
-};
-
-TEST_F(DepthSensor, CountsWhenATenthIsMeasured) {
-    for (int zeros : {1080, 1081}) {
-        std::fill(engine->depth16Map.begin(), engine->depth16Map.begin() + zeros, uint16_t(0));
-        stereoCheckDepth16(engine.get());
-        EXPECT_EQ(engine->guideUsable, zeros == 1080);
-    }
-    engine->depth16Map = Buffer<uint16_t>();
-    stereoCheckDepth16(engine.get());
-    EXPECT_FALSE(engine->guideUsable);
-}
-
-TEST_F(DepthSensor, PredictsDisparities) {
-    cv::Mat range(30, 40, CV_8UC1), confidence(30, 40, CV_8UC1);
-    ASSERT_EQ(stereoPrepareDepthGuide(engine.get(), &range, &confidence, 0), 0u);
-    EXPECT_EQ(range.at<uint8_t>(10, 5), 10);
-    EXPECT_EQ(range.at<uint8_t>(10, 35), 40);
-    EXPECT_EQ(confidence.at<uint8_t>(10, 5), 160);
-    EXPECT_EQ(confidence.at<uint8_t>(10, 35), 32);
-    cv::Mat turnedRange(40, 30, CV_8UC1), turnedConfidence(40, 30, CV_8UC1);
-    ASSERT_EQ(stereoPrepareDepthGuide(engine.get(), &turnedRange, &turnedConfidence, 90), 0u);
-    EXPECT_EQ(turnedRange.at<uint8_t>(5, 10), 10);  // clockwise: left is up
-    EXPECT_EQ(stereoPrepareDepthGuide(engine.get(), &range, &confidence, 45), 3u);
-
-    const cv::Mat still = cv::Mat::eye(3, 3, CV_64F), before = range.clone();
-    ASSERT_EQ(stereoWarpGuideMaps(engine.get(), 80, 60, still, &range, &confidence), 0u);
-    EXPECT_EQ(cv::countNonZero(range != before), 0);
-
-    // K = 10 * 128 / 2 / 32 = 20: a range of 10 is 2 pixels. The matches lie 3 pixels further.
-    const SelfCalibMatch matches[] = {{10, 30, 5, 30}, {12, 20, 7, 20}};
-    cv::Mat guide(30, 40, CV_8UC1, cv::Scalar(0));
-    int32_t shift, count;
-    double K, offset;
-    stereoGuideDisparity(engine.get(), range, 60, 80, matches, 2, 0, 30, &shift, &count, &guide, &K, &offset);
-    EXPECT_DOUBLE_EQ(K, 20);
-    EXPECT_DOUBLE_EQ(offset, 3);
-    EXPECT_EQ(shift, 15);
-    EXPECT_EQ(count, 64);
-    EXPECT_EQ(guide.at<uint8_t>(10, 5), 2 + 3 + 15);
 }
 
 }  // namespace

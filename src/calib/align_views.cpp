@@ -1,4 +1,6 @@
 // Applies the self-calibration's homographies to both views before matching.
+#include "calib/align_views.h"
+
 #include <algorithm>
 
 #include "calib/corner_detector.h"

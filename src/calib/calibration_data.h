@@ -16,7 +16,8 @@
 
 #include <cstdint>
 
-#include "engine/records.h"
+#include "calib/records.h"
+#include "quorvex_velantra.h"
 
 // ---- What SetCaliData does --------------------------------------------------------------------------------
 

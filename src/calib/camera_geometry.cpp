@@ -1,39 +1,15 @@
-// The calibration adapted to a picture, and the size that the rectified view needs.
+// Lenses, projections and rotations.
 #include "calib/camera_geometry.h"
 
 #include <Eigen/Geometry>
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 
-#include "calib/calibration_data.h"
 #include "platform/numeric.h"
 
 namespace {
 
-constexpr double kPi = 3.141592647;  // as the camera modules' tools have it
 constexpr float kSmallestTranslation = 0.05f;  // anything below is calibration noise
-
-// What the tangential terms add to a position.
-cv::Point2d tangential(const LensModel& lens, double x, double y) {
-    const double r2 = x * x + y * y;
-    return {2 * lens.p1 * x * y + lens.p2 * (r2 + 2 * x * x), lens.p1 * (r2 + 2 * y * y) + 2 * lens.p2 * x * y};
-}
-
-// Inverts the lens: the direction (x, y, 1) that a pixel of the first camera sees.
-Vec3 undistort(const RectifyCalib& calib, double u, double v) {
-    const RectifyCamera& c = calib.cameraA;
-    const LensModel lens = lensModel(c, calib.extraRadialA);
-    const double y0 = (v - c.cy) / c.fy, x0 = (u - c.cx) / c.fx - c.skew * y0;
-    double x = x0, y = y0;
-    for (int i = 0; i < 20; ++i) {
-        const double f = lens.radial(x * x + y * y);
-        const cv::Point2d moved = tangential(lens, x, y);
-        x = (x0 - moved.x) / f;
-        y = (y0 - moved.y) / f;
-    }
-    return {x + c.skew * y, y, 1};
-}
 
 }  // namespace
 
@@ -50,6 +26,11 @@ double LensModel::radial(double r2) const {
     return 1 + r2 * (k1 + r2 * (k2 + r2 * k3)) + r * (k4 + r2 * (k5 + r2 * k6));
 }
 
+cv::Point2d LensModel::tangential(double x, double y) const {
+    const double r2 = x * x + y * y;
+    return {2 * p1 * x * y + p2 * (r2 + 2 * x * x), p1 * (r2 + 2 * y * y) + 2 * p2 * x * y};
+}
+
 LensModel lensModel(const RectifyCamera& camera, const float extraRadial[3]) {
     const float* k = extraRadial;
     const float p1 = packedCoefficient(camera.packedWidth), p2 = packedCoefficient(camera.packedHeight);
@@ -57,7 +38,8 @@ LensModel lensModel(const RectifyCamera& camera, const float extraRadial[3]) {
 }
 
 DistortionTable distortionTable(const LensModel& lens, int32_t width, int32_t height, double focal) {
-    const double halfDiagonal = std::hypot(width, height) / 2;
+    // std::hypot rounds differently on Arm and x86.
+    const double halfDiagonal = std::sqrt(double(width) * width + double(height) * height) / 2;
     DistortionTable table;
     for (int i = 0; i <= 10; ++i) {
         const double r = i / 10.0 * halfDiagonal / focal;
@@ -75,7 +57,7 @@ std::vector<cv::Point2d> caliProjectPoints(const std::vector<Vec3>& points, cons
     for (const Vec3& point : points) {
         const Vec3 p = turn * point + translation;
         const double x = p[0] / p[2], y = p[1] / p[2];
-        const cv::Point2d seen = cv::Point2d(x, y) * lens.radial(x * x + y * y) + tangential(lens, x, y);
+        const cv::Point2d seen = cv::Point2d(x, y) * lens.radial(x * x + y * y) + lens.tangential(x, y);
         out.emplace_back(centre.x + focal.x * (seen.x + alpha * seen.y), centre.y + focal.y * seen.y);
     }
     return out;
@@ -85,67 +67,6 @@ int32_t caliSvdF(float* a, int32_t m, int32_t n, float* w, float* v) {
     if (svdInPlace(a, m, n, w, v)) return 1;
     std::fputs("#rows must be > #cols \n", stderr);
     return 0;
-}
-
-RectifyCalib caliRectifyFromRecord(const CaliRecord& r) {
-    RectifyCalib out = {};
-    out.cameraA = {r.fxA, r.fyA, r.cxA, r.cyA, 0, r.k1A, r.k2A, r.k3A, r.packedWidthA, r.packedHeightA};
-    out.cameraB = {r.fxB, r.fyB, r.cxB, r.cyB, 0, r.k1B, r.k2B, r.k3B, r.packedWidthB, r.packedHeightB};
-    std::copy_n(r.rotation, 3, out.rotation);
-    std::copy_n(r.translation, 3, out.translation);
-    std::copy_n(r.extraRadialA, 3, out.extraRadialA);
-    std::copy_n(r.extraRadialB, 3, out.extraRadialB);
-    return out;
-}
-
-CaliRecord caliRecordFromRectify(const RectifyCalib& c) {
-    CaliRecord out = {};
-    const RectifyCamera &a = c.cameraA, &b = c.cameraB;
-    std::copy_n(c.rotation, 3, out.rotation);
-    std::copy_n(c.translation, 3, out.translation);
-    out.k1A = a.k1, out.k2A = a.k2, out.k3A = a.k3;
-    out.packedWidthA = a.packedWidth, out.packedHeightA = a.packedHeight;
-    out.k1B = b.k1, out.k2B = b.k2, out.k3B = b.k3;
-    out.packedWidthB = b.packedWidth, out.packedHeightB = b.packedHeight;
-    std::copy_n(c.extraRadialA, 3, out.extraRadialA);
-    std::copy_n(c.extraRadialB, 3, out.extraRadialB);
-    out.fxA = a.fx, out.fyA = a.fy, out.cxA = a.cx, out.cyA = a.cy;
-    out.fxB = b.fx, out.fyB = b.fy, out.cxB = b.cx, out.cyB = b.cy;
-    return out;
-}
-
-void caliPrepareRectCalib(const RectifyCalib& src, const RectifyParams& params, RectifyCalib* out) {
-    *out = src;
-    const bool sized = packedSize(src.cameraA.packedWidth) != 0;
-    auto adapt = [&](RectifyCamera& c, int32_t width, int32_t height, float scale) {
-        auto centre = [&](float at, float packed, int32_t size) {
-            const int64_t cut = sized ? (int64_t(packedSize(packed)) - size) / 2 : 0;
-            return (at - static_cast<float>(cut)) * scale;
-        };
-        c.cx = centre(c.cx, c.packedWidth, width);
-        c.cy = centre(c.cy, c.packedHeight, height);
-        c.fx *= scale;
-        c.fy *= scale;
-        c.packedWidth = packedCoefficient(c.packedWidth);
-        c.packedHeight = packedCoefficient(c.packedHeight);
-    };
-    adapt(out->cameraA, params.mainCamWidth, params.mainCamHeight, params.mainScale);
-    adapt(out->cameraB, params.auxCamWidth, params.auxCamHeight, params.auxScale);
-
-    const float* offset = params.angleOffset;
-    if (std::any_of(offset, offset + 3, [](float a) { return std::abs(a) > 1e-7f; })) {
-        double angles[3], rotation[3];
-        for (int i = 0; i < 3; ++i) angles[i] = out->eulerAngles[i] += offset[i];
-        caliEulerToRotVec(angles, rotation);
-        for (int i = 0; i < 3; ++i) out->rotation[i] = static_cast<float>(rotation[i]);
-    }
-}
-
-RectifyCalib caliScaleRectCalib(const RectifyCalib& calib, float factor) {
-    RectifyCalib out = calib;
-    for (RectifyCamera* c : {&out.cameraA, &out.cameraB})
-        for (float* value : {&c->fx, &c->fy, &c->cx, &c->cy}) *value *= factor;
-    return out;
 }
 
 RectifyingRotations rectifyingRotations(const RectifyCalib& calib) {
@@ -163,36 +84,4 @@ RectifyingRotations rectifyingRotations(const RectifyCalib& calib) {
     const Vec3 turn = length == 0 ? Vec3::Zero() : Vec3(across * (std::atan2(length, std::abs(along)) / length));
     const Mat3 align = rodrigues(turn);
     return {align * half.transpose(), align * half, vertical};
-}
-
-uint32_t caliStereoRectify(const RectifyCalib* calib, int32_t width, int32_t height, uint32_t* outWidth,
-                           uint32_t* outHeight) {
-    if (!calib || !outWidth || !outHeight || width < 1 || height < 1) return QVX_BAD_ARGUMENT;
-    const double right = width - 1, bottom = height - 1;
-    const std::vector<Vec3> corners = {undistort(*calib, 0, 0), undistort(*calib, right, 0),
-                                       undistort(*calib, right, bottom), undistort(*calib, 0, bottom)};
-    const Vec3 turn = rodriguesInverse(rectifyingRotations(*calib).first);
-    const std::vector<cv::Point2d> p = caliProjectPoints(
-        corners, turn, Vec3::Zero(), {calib->cameraA.fx, calib->cameraA.fy}, {0, 0}, LensModel{}, 0);
-    // A little more than the corners span, so that the whole picture fits.
-    const double wide = 1.03 * std::max(p[2].x - p[0].x, p[1].x - p[3].x);
-    const double high = 1.03 * std::max(p[2].y - p[0].y, p[3].y - p[1].y);
-    const double most = 4.0 * std::max(width, height);
-    const cv::Point2d sum = p[0] + p[1] + p[2] + p[3];
-    if (!std::isfinite(sum.x + sum.y) || wide < 8 || wide > most || high < 8 || high > most) return QVX_NOT_READY;
-    *outWidth = static_cast<uint32_t>(wide) & ~7u;
-    *outHeight = static_cast<uint32_t>(high) & ~7u;
-    return QVX_OK;
-}
-
-void caliMapPointRect(uint32_t width, uint32_t height, uint32_t outSize[2], uint32_t margin[2], float focal,
-                      float angle) {
-    const double a = angle / 180 * kPi;
-    const uint32_t size[2] = {width, height};
-    const Vec3 corner = rodrigues({a, -a, 0}) * Vec3(-double(width / 2) / focal, -double(height / 2) / focal, 1);
-    for (int i = 0; i < 2; ++i) {
-        const double moved = focal * (corner[i] / corner[2]) + size[i] / 2;
-        margin[i] = saturateToInt<uint32_t>(std::abs(moved) + 1) & ~1u;
-        outSize[i] = size[i] + 2 * margin[i];
-    }
 }

@@ -2,14 +2,24 @@
 #pragma once
 
 #include <array>
+#include <opencv2/core.hpp>
 #include <vector>
 
-#include "calib/rectification.h"
+#include "calib/rectify_calib.h"
 #include "core/small_matrix.h"
 
 // Width or height that a packed calibration value holds, and the tangential coefficient beside it.
 int32_t packedSize(float packed);
 float packedCoefficient(float packed);
+
+// Radial factor at radius r, in focal lengths from the principal point:
+// 1 + k4 r + k1 r^2 + k5 r^3 + k2 r^4 + k6 r^5 + k3 r^6. p1, p2: tangential, as Brown and Conrady have them; the
+// maps leave them out.
+struct LensModel {
+    double k1, k2, k3, k4, k5, k6, p1, p2;
+    double radial(double r2) const;  // r2: squared radius
+    cv::Point2d tangential(double x, double y) const;  // what p1 and p2 add to a position
+};
 
 LensModel lensModel(const RectifyCamera& camera, const float extraRadial[3]);
 

@@ -77,7 +77,7 @@ FlowPyramid caliBuildFlowPyramid(const uint8_t* image, int32_t stride, int32_t w
             halve(planes[i - 1], p);
         }
         fillMargin(p);
-        pyramid.levels.push_back({p.data, p.stride, p.width, p.height, margin});
+        pyramid.levels.push_back({p.data, p.stride, p.width, p.height});
     }
     return pyramid;
 }

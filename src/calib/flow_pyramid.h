@@ -10,7 +10,6 @@
 struct FlowLevel {
     const uint8_t* data;  // pixel (0, 0)
     int32_t stride, width, height;
-    int32_t margin;  // pixels beyond each edge
 };
 
 struct FlowPyramid {

@@ -1,11 +1,11 @@
 // Tells the matches that fit one pair of cameras from the wrong ones.
 #pragma once
 
-#include <Eigen/Core>
 #include <cstdint>
 #include <vector>
 
-#include "engine/records.h"
+#include "calib/records.h"
+#include "core/small_matrix.h"
 #include "platform/task_pool.h"
 
 using MatF = Eigen::Matrix<float, 3, 3, Eigen::RowMajor>;

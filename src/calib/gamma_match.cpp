@@ -1,12 +1,12 @@
 // Brings the second view's luma to the brightness of the main view's: the two cameras expose differently, and
 // matching compares raw values.
+#include "calib/gamma_match.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <numeric>
 #include <optional>
-
-#include "calib/rectification.h"
 
 namespace {
 

@@ -133,9 +133,9 @@ private:
         const int64_t firstRow = std::max(firstStep(a.v, c.v, lowV, k_), firstStep(b.v, d.v, lowV, k_));
         const int64_t firstCol = std::max(firstStep(a.u, b.u, lowU, k_), firstStep(c.u, d.u, lowU, k_));
         const int64_t lastRow = std::min({height - 1, lastStep(a.v, c.v, endV, k_), lastStep(b.v, d.v, endV, k_)});
-        int64_t endCol = std::min({width - 1, lastStep(a.u, b.u, endU, k_), lastStep(c.u, d.u, endU, k_)}) + 1;
+        const int64_t endCol = std::min({width - 1, lastStep(a.u, b.u, endU, k_), lastStep(c.u, d.u, endU, k_)}) + 1;
         // At the source's edge a last whole group of four would borrow from beyond it.
-        if (std::max(b.u, d.u) >= endU && endCol % 4 == 0) --endCol;
+        const int64_t endGroups = (std::max(b.u, d.u) >= endU ? endCol - 1 : endCol) & ~int64_t(3);
         if (firstRow > lastRow || firstCol >= endCol) return;
 
         // Displacements from the destination position; with them 32 bits last for every sane homography.
@@ -148,15 +148,16 @@ private:
         const bool narrow = most < int64_t(1) << (30 - 2 * k_);
         for (int64_t y = firstRow; y <= lastRow; ++y)
             if (narrow)
-                runRow<int32_t>(left, top, y, firstCol, endCol, a, b, c, d);
+                runRow<int32_t>(left, top, y, firstCol, endGroups, endCol, a, b, c, d);
             else
-                runRow<int64_t>(left, top, y, firstCol, endCol, a, b, c, d);
+                runRow<int64_t>(left, top, y, firstCol, endGroups, endCol, a, b, c, d);
     }
 
-    // In the middle of a row, whole groups of four, every second pixel is sampled right of the one before it.
+    // Draws the block's columns [x0, x1) of row y. In the middle of a row, whole groups of four up to endGroups, every
+    // second pixel is sampled right of the one before it.
     template <class Fixed>
-    void runRow(int32_t left, int32_t top, int64_t y, int64_t x0, int64_t x1, const Corner& a, const Corner& b,
-                const Corner& c, const Corner& d) const {
+    void runRow(int32_t left, int32_t top, int64_t y, int64_t x0, int64_t endGroups, int64_t x1, const Corner& a,
+                const Corner& b, const Corner& c, const Corner& d) const {
         const int64_t side = int64_t(1) << k_;
         const int64_t leftU = a.u * side + (c.u - a.u) * y, rightU = b.u * side + (d.u - b.u) * y;
         const int64_t leftV = a.v * side + (c.v - a.v) * y, rightV = b.v * side + (d.v - b.v) * y;
@@ -180,7 +181,7 @@ private:
             draw(left + static_cast<int32_t>(from), top + static_cast<int32_t>(y), s, pairs);
         };
         const int64_t middle = std::min((x0 + 3) & ~int64_t(3), x1);
-        int64_t tail = std::max(x1 & ~int64_t(3), middle);
+        int64_t tail = std::max(endGroups, middle);
         // A strong enlargement could carry the last borrowed column beyond the readable ones.
         auto borrowed = [&](int64_t x) { return left + x + ((startU + stepU * Fixed(x - 1)) >> shift); };
         const int64_t lastCol = src_.width - (nearest_ ? 1 : 2) + margins_.right;

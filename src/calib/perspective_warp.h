@@ -1,7 +1,39 @@
-// The working memory of the warp by a homography.
+// Warps by a homography.
 #pragma once
 
-#include "calib/rectification.h"
+#include <cstdint>
+#include <opencv2/core.hpp>
+
+#include "platform/image_desc.h"
+#include "platform/task_pool.h"
+
+enum : uint32_t { WARP_NEAREST = 1, WARP_BILINEAR = 2 };
+
+// How many pixels beyond each edge of the source may be read.
+struct WarpMargins {
+    int32_t left, top, right, bottom;
+};
+
+// The source positions that a width x height destination needs, rounded to whole pixels.
+void caliWarpBounds(const cv::Mat* homography, int32_t width, int32_t height, ImgRect* out);
+
+// How far they reach beyond a source of that size: the margin that makes all of them readable.
+int32_t caliWarpMargin(int32_t width, int32_t height, const ImgRect* bounds);
+
+// Fills dst from src by the homography (3 x 3 doubles, source to destination). Both images have one size and
+// one format: gray, NV12, NV21, or 32-bit gray with WARP_NEAREST. Pixels that the source does not reach keep
+// their values: clear or fill dst first.
+uint32_t caliWarpPerspective(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst, const cv::Mat* homography,
+                             uint32_t interpolation, const WarpMargins* margins = nullptr);
+
+// Back by the homography M (row-major): each pixel p of dst takes src at M * p; the rest becomes 0. A: 8-bit
+// planes. B: 32-bit planes, pitches in elements, WARP_NEAREST only.
+uint32_t caliWarpByInverseA(ParallelEngine* pool, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
+                            int32_t dstPitch, int32_t height, int32_t width, const double M[9],
+                            uint32_t interpolation);
+uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, int32_t srcPitch, uint32_t* dst,
+                            int32_t dstPitch, int32_t height, int32_t width, const double M[9],
+                            uint32_t interpolation);
 
 // Bytes of working memory to reserve for one warp.
 int32_t caliWarpWorkSize(int32_t width, int32_t height);

@@ -1,9 +1,10 @@
 // Builds the rectification maps: for each pixel of a rectified view its position in a camera's picture.
+#include "calib/rectify_maps.h"
+
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "calib/camera_geometry.h"
 #include "platform/numeric.h"
 
 namespace {

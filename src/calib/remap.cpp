@@ -1,14 +1,20 @@
 // Samples a captured pair through the rectification maps. This is on the road of every photograph: each picture is
 // read once, in place, and only where the maps point.
+#include "calib/remap.h"
+
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <vector>
 
-#include "calib/rectification.h"
+#include "calib/gamma_match.h"
+#include "calib/valid_spans.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
 namespace {
+
+using Maps = RectificationMaps;
 
 // Source elements are bytes (luma) or byte pairs (chroma). Both are averaged over a 2 x 2 block at the truncated
 // map position; beyond its edges a plane goes on as its mirror image, without the edge itself repeated.
@@ -246,48 +252,39 @@ bool fits(const cv::Mat& m, int type, int rows, int cols) {
     return !m.empty() && m.type() == type && m.rows == rows && m.cols == cols;
 }
 
-bool readyToRemap(const RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux, const cv::Mat& mainLuma,
+bool readyToRemap(const RectificationMaps* maps, const ImageDesc* main, const ImageDesc* aux, const cv::Mat& mainLuma,
                   const cv::Mat& auxLuma, const cv::Mat& mainChroma) {
-    if (!engine || !engine->calibrated || !engine->mapsReady || !main || !aux) return false;
+    if (!maps || !maps->mapsReady || !main || !aux) return false;
     if (main->width < 2 || main->height < 2 || aux->width < 1 || aux->height < 1) return false;
-    const cv::Mat &mainMap = engine->rectMaps[RefocusEngine::MainMapX],
-                  &auxMap = engine->rectMaps[RefocusEngine::AuxMapX];
+    const cv::Mat &mainMap = maps->rectMaps[Maps::MainMapX], &auxMap = maps->rectMaps[Maps::AuxMapX];
     return fits(mainLuma, CV_8UC1, mainMap.rows, mainMap.cols) && fits(auxLuma, CV_8UC1, auxMap.rows, auxMap.cols) &&
            fits(mainChroma, CV_8UC2, mainMap.rows / 2, mainMap.cols / 2);
 }
 
 }  // namespace
 
-uint32_t caliRemapPairA(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux, cv::Mat& mainLuma,
-                        cv::Mat& auxLuma, cv::Mat& mainChroma) {
-    if (!readyToRemap(engine, main, aux, mainLuma, auxLuma, mainChroma)) return QVX_BAD_ARGUMENT;
+uint32_t caliRemapPairA(const RectificationMaps* maps, const ImageDesc* main, const ImageDesc* aux, cv::Mat& mainLuma,
+                        cv::Mat& auxLuma, cv::Mat& mainChroma, ParallelEngine* pool) {
+    if (!readyToRemap(maps, main, aux, mainLuma, auxLuma, mainChroma)) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
-        using E = RefocusEngine;
-        ParallelEngine* pool = engine->poolWide.get();
-        const MapPair mainMap(&engine->rectMaps[E::MainMapX]), auxMap(&engine->rectMaps[E::AuxMapX]);
+        const MapPair mainMap(&maps->rectMaps[Maps::MainMapX]), auxMap(&maps->rectMaps[Maps::AuxMapX]);
         if (tooFar(caliMapMarginA(mainMap, *main), *main)) return QVX_NOT_READY;
         sampleView(pool, *main, mainMap, mainLuma, &mainChroma, nullptr, nullptr);
         if (tooFar(caliMapMarginA(auxMap, *aux), *aux)) return QVX_NOT_READY;
         sampleView(pool, *aux, auxMap, auxLuma, nullptr, nullptr, nullptr);
-        if (engine->auxMargin) {
-            const cv::Rect shared(engine->auxOffsetX, engine->auxOffsetY, mainLuma.cols, mainLuma.rows);
-            stereoGammaMatchRoiA(&mainLuma, &auxLuma, &shared, pool);
-        } else {
-            stereoGammaMatchA(&mainLuma, &auxLuma, pool);
-        }
+        const cv::Rect shared = cv::Rect(maps->auxOffset, mainLuma.size()) & cv::Rect({}, auxLuma.size());
+        stereoGammaMatchRoiA(&mainLuma, &auxLuma, &shared, pool);
         return QVX_OK;
     });
 }
 
-uint32_t caliRemapPairB(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux, cv::Mat& mainLuma,
-                        cv::Mat& auxLuma, cv::Mat& mainChroma) {
-    if (!readyToRemap(engine, main, aux, mainLuma, auxLuma, mainChroma)) return QVX_BAD_ARGUMENT;
+uint32_t caliRemapPairB(const RectificationMaps* maps, const ImageDesc* main, const ImageDesc* aux, cv::Mat& mainLuma,
+                        cv::Mat& auxLuma, cv::Mat& mainChroma, ParallelEngine* pool) {
+    if (!readyToRemap(maps, main, aux, mainLuma, auxLuma, mainChroma)) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
-        using E = RefocusEngine;
-        ParallelEngine* pool = engine->poolWide.get();
-        const MapPair mainMap(&engine->rectMaps[E::MainMapX]), auxMap(&engine->rectMaps[E::AuxMapX]);
-        const Spans mainSpans = spansOf(pool, engine->rectMaps[E::MainValidMask]);
-        const Spans auxSpans = spansOf(pool, engine->rectMaps[E::AuxValidMask]);
+        const MapPair mainMap(&maps->rectMaps[Maps::MainMapX]), auxMap(&maps->rectMaps[Maps::AuxMapX]);
+        const Spans mainSpans = spansOf(pool, maps->rectMaps[Maps::MainValidMask]);
+        const Spans auxSpans = spansOf(pool, maps->rectMaps[Maps::AuxValidMask]);
         const Spans chromaSpans = {pairSpans(mainSpans.rows, mainMap.width), pairSpans(mainSpans.cols, mainMap.height)};
         const int64_t chromaMargin = caliMapMarginB(mainMap, *main, chromaSpans) & ~1;  // whole pairs
         if (tooFar(caliMapMarginB(mainMap, *main, mainSpans), *main) || tooFar(chromaMargin, *main))

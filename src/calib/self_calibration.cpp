@@ -11,7 +11,7 @@
 #include "calib/corner_detector.h"
 #include "calib/fundamental_matrix.h"
 #include "calib/lk_tracker.h"
-#include "calib/rectify_solver.h"
+#include "calib/self_solver.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/records.h"
+#include "calib/records.h"
 #include "platform/task_pool.h"
 
 constexpr int32_t kSelfCalibMaxMatches = 1000;

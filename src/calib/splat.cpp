@@ -1,9 +1,10 @@
 // Writes the pixels of rectified maps where the back maps point: the way back into the main working image.
+#include "calib/splat.h"
+
 #include <algorithm>
 #include <cstring>
 #include <vector>
 
-#include "calib/rectification.h"
 #include "platform/status.h"
 
 namespace {
@@ -84,13 +85,20 @@ Targets targetsOf(ParallelEngine* pool, const float* mapX, const float* mapY, co
     return out;
 }
 
-constexpr int kMaps = 4;  // the first has 32-bit elements, the others 8-bit ones
+// One map on its way back, with elements of one or four bytes.
+struct Move {
+    cv::Mat from, to;  // from is continuous
+};
+
+template <class T>
+void collectRow(const int32_t* winner, const T* from, T* to, int width) {
+    for (int c = 0; c < width; ++c) to[c] = from[std::max(winner[c], 0)] & T(winner[c] < 0 ? 0 : -1);
+}
 
 // Where blocks overlap, the source pixel that comes last in reading order wins. Each band owns its destination
-// rows and visits all source pixels that reach them in that order. src is continuous.
-void splat(ParallelEngine* pool, const Targets& targets, const ValidSpan* spans, const cv::Mat (&src)[kMaps],
-           cv::Mat* const (&dst)[kMaps]) {
-    const int width = dst[0]->cols, height = dst[0]->rows;
+// rows and visits all source pixels that reach them in that order.
+void splat(ParallelEngine* pool, const Targets& targets, const ValidSpan* spans, const std::vector<Move>& moves,
+           int width, int height) {
     runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
         const int64_t stride = width + 2;  // a column more on each side takes what sticks out
         const unsigned rows = end - first;
@@ -110,32 +118,30 @@ void splat(ParallelEngine* pool, const Targets& targets, const ValidSpan* spans,
                 if (unsigned(row + 1) < rows) claim(row + 1, cell.col, rowStart + c);
             }
         }
-        const uint32_t* from32 = src[0].ptr<uint32_t>();
-        const uint8_t *from8[] = {src[1].data, src[2].data, src[3].data};
         for (int r = first; r < end; ++r) {
             const int32_t* winner = winners.data() + (r - first) * stride + 1;
-            uint32_t* to32 = dst[0]->ptr<uint32_t>(r);
-            uint8_t* to8[] = {dst[1]->ptr(r), dst[2]->ptr(r), dst[3]->ptr(r)};
-            for (int c = 0; c < width; ++c) {
-                const int32_t at = std::max(winner[c], 0), hit = winner[c] < 0 ? 0 : -1;
-                to32[c] = from32[at] & hit;
-                for (int m = 0; m < 3; ++m) to8[m][c] = from8[m][at] & hit;
+            for (const Move& move : moves) {
+                uint8_t* to = move.to.data + r * move.to.step[0];
+                if (move.from.elemSize() == 1)
+                    collectRow(winner, move.from.data, to, width);
+                else
+                    collectRow(winner, move.from.ptr<uint32_t>(), reinterpret_cast<uint32_t*>(to), width);
             }
         }
     });
 }
 
-uint32_t splatBack(RefocusEngine* engine, const cv::Mat (&src)[kMaps], cv::Mat* const (&dst)[kMaps],
-                   const ValidSpan* spans, int32_t orientation) {
-    ParallelEngine* pool = engine->poolWide.get();
-    const int32_t rows = src[0].rows, cols = src[0].cols;
-    const cv::Mat &mapX = engine->rectMaps[RefocusEngine::BackMapX], &mapY = engine->rectMaps[RefocusEngine::BackMapY];
-    const Turn turn = turnOf(orientation, rows, cols, dst[0]->cols, dst[0]->rows);
+uint32_t splatBack(const RectificationMaps& maps, const std::vector<Move>& moves, const ValidSpan* spans,
+                   int32_t orientation, ParallelEngine* pool) {
+    const int32_t rows = moves[0].from.rows, cols = moves[0].from.cols;
+    const int32_t height = moves[0].to.rows, width = moves[0].to.cols;
+    const cv::Mat* planes = maps.rectMaps;
+    const cv::Mat &mapX = planes[RectificationMaps::BackMapX], &mapY = planes[RectificationMaps::BackMapY];
+    const Turn turn = turnOf(orientation, rows, cols, width, height);
     if (mapX.size() != (turn.swapped ? cv::Size(rows, cols) : cv::Size(cols, rows)) || mapY.size() != mapX.size())
         return QVX_BAD_ARGUMENT;
-    splat(pool,
-          targetsOf(pool, mapX.ptr<float>(), mapY.ptr<float>(), turn, rows, cols, dst[0]->cols, dst[0]->rows, spans),
-          spans, src, dst);
+    splat(pool, targetsOf(pool, mapX.ptr<float>(), mapY.ptr<float>(), turn, rows, cols, width, height, spans), spans,
+          moves, width, height);
     return QVX_OK;
 }
 
@@ -145,41 +151,40 @@ bool isQuarterTurn(int32_t orientation) {
 
 }  // namespace
 
-uint32_t caliSplatBackA(RefocusEngine* engine, cv::Mat* result8A, cv::Mat* result32, cv::Mat* result8B,
-                        cv::Mat* result8C, int32_t orientation) {
+uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* result8A, cv::Mat* result32, cv::Mat* result8B,
+                        cv::Mat* result8C, int32_t orientation, ParallelEngine* pool) {
     if (!isQuarterTurn(orientation)) return QVX_OK;
     return guarded([&] {
-        // The maps are overwritten while they are read: work from copies.
-        cv::Mat* const maps[kMaps] = {result32, result8A, result8B, result8C};
-        const int rows = result32->rows, cols = result32->cols;
-        const size_t size = size_t(rows) * cols;
-        const Buffer<uint8_t> block(7 * size);
-        const cv::Mat copies[kMaps] = {{rows, cols, result32->type(), block.data()},
-                                       {rows, cols, CV_8U, block.data() + 4 * size},
-                                       {rows, cols, CV_8U, block.data() + 5 * size},
-                                       {rows, cols, CV_8U, block.data() + 6 * size}};
-        runBands(engine->poolWide.get(), kMaps, kMaps, 1, [&](int, int first, int end) {
-            for (int m = first; m < end; ++m) maps[m]->copyTo(copies[m]);
+        // The results are overwritten while they are read: work from copies.
+        std::vector<Move> moves;
+        for (cv::Mat* result : {result32, result8A, result8B, result8C})
+            if (result) moves.push_back({cv::Mat(result->rows, result->cols, result->type()), *result});
+        const int count = static_cast<int>(moves.size());
+        runBands(pool, count, count, 1, [&](int, int first, int end) {
+            for (int m = first; m < end; ++m) moves[m].to.copyTo(moves[m].from);
         });
-        return splatBack(engine, copies, maps, nullptr, orientation);
+        return splatBack(*maps, moves, nullptr, orientation, pool);
     });
 }
 
-uint32_t caliSplatBackB(RefocusEngine* engine, const cv::Mat* src8A, const cv::Mat* src32, const cv::Mat* src8B,
+uint32_t caliSplatBackB(const RectificationMaps* maps, const cv::Mat* src8A, const cv::Mat* src32, const cv::Mat* src8B,
                         const cv::Mat* src8C, cv::Mat* dst8A, cv::Mat* dst32, cv::Mat* dst8B, cv::Mat* dst8C,
-                        int32_t orientation) {
+                        int32_t orientation, ParallelEngine* pool) {
     if (!isQuarterTurn(orientation)) return QVX_OK;
-    if (engine->resultRowSpans.size() < size_t(src8A->rows)) return QVX_BAD_ARGUMENT;
+    if (maps->resultRowSpans.size() < size_t(src8A->rows)) return QVX_BAD_ARGUMENT;
     return guarded([&] {
-        auto whole = [](const cv::Mat* m) { return m->isContinuous() ? *m : m->clone(); };
-        return splatBack(engine, {whole(src32), whole(src8A), whole(src8B), whole(src8C)},
-                         {dst32, dst8A, dst8B, dst8C}, engine->resultRowSpans.data(), orientation);
+        std::vector<Move> moves;
+        auto add = [&](const cv::Mat* from, const cv::Mat* to) {
+            if (from && to) moves.push_back({from->isContinuous() ? *from : from->clone(), *to});
+        };
+        add(src32, dst32), add(src8A, dst8A), add(src8B, dst8B), add(src8C, dst8C);
+        return splatBack(*maps, moves, maps->resultRowSpans.data(), orientation, pool);
     });
 }
 
 void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, const float* mapY) {
-    const int width = src->width, height = src->height;
-    if (width < 1 || height < 1) return;
+    const int width = dst->width, height = dst->height;
+    if (src->width < 1 || src->height < 1 || width < 1 || height < 1) return;
     // Sum and count of the pixels whose block starts here, in the lower and the upper half. A row and a column
     // before the picture stay empty.
     const int64_t stride = width + 1;
@@ -187,10 +192,10 @@ void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, c
     auto clamped = [](float at, int size) {
         return at > 0 ? static_cast<int>(std::min(at, static_cast<float>(std::max(size - 2, 0)))) : 0;
     };
-    for (int y = 0; y < height; ++y) {
+    for (int y = 0; y < src->height; ++y) {
         const uint8_t* row = src->plane[0] + int64_t(y) * src->pitch[0];
-        for (int x = 0; x < width; ++x) {
-            const int64_t entry = int64_t(y) * width + x;
+        for (int x = 0; x < src->width; ++x) {
+            const int64_t entry = int64_t(y) * src->width + x;
             const int64_t at = (clamped(mapY[entry], height) + 1) * stride + clamped(mapX[entry], width) + 1;
             landed[at] += uint64_t(1) << 32 | row[x];
         }

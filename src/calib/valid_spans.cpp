@@ -1,8 +1,8 @@
 // Finds where the rows and columns of a mask begin and end.
+#include "calib/valid_spans.h"
+
 #include <algorithm>
 #include <cstring>
-
-#include "calib/rectification.h"
 
 namespace {
 

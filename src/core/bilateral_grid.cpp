@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/bilateral_solver.h"
+#include "core/bilateral_grid.h"
 
 namespace {
 

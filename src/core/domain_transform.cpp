@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <vector>
 
 #include "platform/numeric.h"
@@ -24,8 +25,15 @@ constexpr std::array<uint32_t, kTableEnd> makeReciprocals() {
 constexpr std::array<uint32_t, kTableEnd> kReciprocal = makeReciprocals();  // Q15
 
 uint8_t meanOf(DtfMean rule, uint32_t sum, uint32_t count) {
-    if (rule == DtfMean::Truncated && count > 100) return static_cast<uint8_t>((sum + count / 2) / count);
+    // As floats: the quotient is below 256, so that truncating it is exact.
+    if (rule == DtfMean::Truncated && count > 100) return static_cast<uint8_t>(float(sum + count / 2) / float(count));
     return static_cast<uint8_t>((kReciprocal[count] * sum + (rule == DtfMean::Rounded ? 16384 : 0)) >> 15);
+}
+
+// What comes out of a row of one level, where that is so simple: in the plain parts of masks and maps.
+bool isFlat(DtfPass pass, const uint8_t* row, int length) {
+    return pass.mean == DtfMean::Truncated && std::min(pass.radius, length) > 100 &&
+           std::memcmp(row, row + 1, size_t(length) - 1) == 0;
 }
 
 // Filters lines of one length. Each pixel has a coordinate, and a table says which pixel comes first at or behind any
@@ -75,7 +83,7 @@ public:
     }
 
 private:
-    static constexpr int32_t kFill = 32;
+    static constexpr int32_t kFill = 8;
     int length_;
     int32_t radius_;
     Buffer<int32_t> at_, firstBehind_;
@@ -92,6 +100,10 @@ void filterRows(ParallelEngine* pool, const cv::Mat& in, const cv::Mat& guide, i
         for (int y0 = first; y0 < end; y0 += kBlock) {
             const int lines = std::min(kBlock, end - y0);
             for (int l = 0; l < lines; ++l) {
+                if (isFlat(pass, in.ptr<uint8_t>(y0 + l), in.cols)) {
+                    std::memcpy(filtered.ptr(l), in.ptr(y0 + l), size_t(in.cols));
+                    continue;
+                }
                 line.measure(guide.ptr<uint8_t>(y0 + l), k);
                 line.filter(pass.mean, in.ptr<uint8_t>(y0 + l), filtered.ptr<uint8_t>(l));
             }
@@ -124,6 +136,10 @@ float radiusOf(uint32_t iteration, uint32_t iterations, float sigmaS) {
 
 }  // namespace
 
+int32_t dtfRadius(uint32_t iteration, uint32_t iterations, float sigmaS) {
+    return saturateToInt<int32_t>(radiusOf(iteration, iterations, sigmaS) + 0.5f);
+}
+
 void dtfRunPasses(ParallelEngine* pool, cv::Mat* image, int32_t k, const DtfPass* passes, int32_t count) {
     if (count < 1 || image->empty()) return;
     const cv::Mat& guide = *image;
@@ -144,7 +160,7 @@ uint32_t dtfFilter(ParallelEngine* pool, cv::Mat* image, uint32_t iterations, fl
     return guarded([&]() -> uint32_t {
         std::vector<DtfPass> passes;
         for (uint32_t i = 1; i <= iterations; ++i) {
-            const int32_t radius = saturateToInt<int32_t>(radiusOf(i, iterations, sigmaS) + 0.5f);
+            const int32_t radius = dtfRadius(i, iterations, sigmaS);
             passes.push_back({radius, pool && radius < 50 ? DtfMean::Rounded : DtfMean::Truncated});
         }
         dtfRunPasses(pool, image, k, passes.data(), static_cast<int32_t>(passes.size()));

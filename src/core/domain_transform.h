@@ -26,6 +26,8 @@ struct DtfPass {
     int32_t radius;
     DtfMean mean;
 };
+// The radius of pass 1 to `iterations` for a smoothing of sigmaS pixels.
+int32_t dtfRadius(uint32_t iteration, uint32_t iterations, float sigmaS);
 // One pass is a filtering of all rows, then of all columns. Steps are always those of the image as it came.
 // Throws std::bad_alloc before it changes anything.
 void dtfRunPasses(ParallelEngine* pool, cv::Mat* image, int32_t k, const DtfPass* passes, int32_t count);

@@ -2,6 +2,9 @@
 // the bookkeeping of least-squares steps. Eigen does the work underneath.
 #pragma once
 
+// Apps call from threads with little stack: Eigen takes buffers above 8 KB from the heap. Include this file before any
+// of Eigen's, everywhere.
+#define EIGEN_STACK_ALLOCATION_LIMIT 8192
 #include <Eigen/Core>
 #include <cstdint>
 #include <vector>

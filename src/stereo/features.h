@@ -6,6 +6,8 @@
 #include <opencv2/core.hpp>
 #include <vector>
 
+#include "platform/memory.h"
+#include "platform/task_pool.h"
 #include "stereo/grid.h"
 
 // Disparities dmax down to dmin: entry j of a cell's costs belongs to dmax - j.

@@ -5,7 +5,7 @@
 #include <opencv2/core.hpp>
 #include <vector>
 
-#include "stereo/stereo.h"
+#include "stereo/level_params.h"
 
 struct StereoGrid {
     int imageRows = 0, imageCols = 0, rows = 0, cols = 0;

@@ -1,5 +1,6 @@
 // Level 3, the one that photographs use: census costs, means over support regions, four-direction scan lines.
-#include "stereo/matcher.h"
+#include "stereo/level3.h"
+
 #include "stereo/photo_costs.h"
 #include "stereo/photo_scanlines.h"
 #include "stereo/scanlines.h"

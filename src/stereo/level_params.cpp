@@ -1,9 +1,10 @@
 // The matcher's levels, and how much working memory a run on a given size is to be granted.
+#include "stereo/level_params.h"
+
 #include <algorithm>
 #include <cstdint>
 
-#include "stereo/matcher.h"
-#include "stereo/stereo.h"
+#include "quorvex_velantra.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 
-#include "engine/records.h"
+#include "calib/records.h"
 #include "stereo/grid.h"
 #include "stereo/selection.h"
 

@@ -2,6 +2,7 @@
 //
 // The way of a photograph (level 3, cost mode 1), file by file:
 //   stereo_stage     which disparities to search
+//   level3           the order of the passes; level_run: what it shares with other levels
 //   grid             the main view at the grid's cells, and from it the arms of their support regions (regions)
 //   features         what is compared: 24 census bits a pixel
 //   photo_costs      the cost, how many of them differ, and its mean over the support region
@@ -16,6 +17,7 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 
+#include "quorvex_velantra.h"
 #include "stereo/features.h"
 #include "stereo/grid.h"
 #include "stereo/regions.h"
@@ -34,31 +36,3 @@ struct StereoResult {
 // guide is read at level 4 only. Throws when memory runs out.
 uint32_t stereoRunPasses(StereoResult* result, ParallelEngine* pool, const StereoViews& views,
                          const StereoLevelParams& params, DepthGuide* guide = nullptr);
-
-// Bytes of working memory to reserve for a run; 2 for a cost mode or a level (4 included) that has no such figure.
-uint32_t stereoKernelWorkSize(int32_t height, int32_t width, const StereoLevelParams* params, uint32_t* bytes);
-
-// The chains of passes. They find result->grid in place and fill the rest.
-struct LevelRun {
-    ParallelEngine* pool;
-    const StereoViews& views;
-    const StereoLevelParams& params;
-    DisparityRange range;
-    StereoResult* result;
-};
-uint32_t stereoRunLevel1(const LevelRun& run);
-uint32_t stereoRunLevel2(const LevelRun& run);
-uint32_t stereoRunLevel3(const LevelRun& run);
-uint32_t stereoRunLevel4(const LevelRun& run, DepthGuide* guide);
-uint32_t stereoRunLevel5(const LevelRun& run);
-
-// What levels 2 to 5 begin with. Also fills the result's mean and texture, and makes its disparity planes.
-struct PreparedViews {
-    GridImage image;
-    SupportArms arms;
-    MatchFeatures features;
-};
-PreparedViews stereoPrepareViews(const LevelRun& run);
-
-// The clean-up that levels 3 to 5 end with.
-void stereoCleanDisparity(const LevelRun& run, const SupportArms& arms);

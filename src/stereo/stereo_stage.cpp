@@ -1,24 +1,26 @@
 // One capture's matching: chooses the range to search, runs the matcher, judges its map by the matches of the
 // self-calibration, and writes maps of the main view's size.
+#include "stereo/stereo_stage.h"
+
 #include <algorithm>
 #include <cstring>
 
 #include "platform/status.h"
-#include "stereo/depth_guide.h"
 #include "stereo/match_checks.h"
 #include "stereo/matcher.h"
-#include "stereo/stereo.h"
+#include "stereo/optional/depth_guide.h"
 
 namespace {
 
 bool isMap(const cv::Mat& map, int type, const cv::Mat& main) {
     return map.data && map.type() == type && map.size() == main.size();
 }
+bool isMapOrNone(const cv::Mat& map, int type, const cv::Mat& main) { return map.empty() || isMap(map, type, main); }
 
 bool fits(const StereoStageArgs& a) {
     return a.p && a.main.type() == CV_8UC1 && a.mainChroma.type() == CV_8UC2 && a.second.type() == CV_8UC1 &&
-           isMap(a.dispMap, CV_8UC1, a.main) && isMap(a.rawDispMap, CV_8UC1, a.main) &&
-           isMap(a.confMap, CV_32SC1, a.main) && isMap(a.textureMap, CV_8UC1, a.main) &&
+           isMap(a.dispMap, CV_8UC1, a.main) && isMap(a.confMap, CV_32SC1, a.main) &&
+           isMapOrNone(a.rawDispMap, CV_8UC1, a.main) && isMapOrNone(a.textureMap, CV_8UC1, a.main) &&
            (a.matches || a.matchCount <= 0);
 }
 
@@ -37,18 +39,24 @@ void writeGridRow(const StereoStageArgs& a, const StereoResult& r, int row, cons
     const int16_t *checked = r.disparity.checked[row], *raw = r.disparity.raw[row], *toGrid = r.grid.colToGrid.data();
     const uint16_t* confidence = r.disparity.confidence[row];
     const uint8_t* texture = r.texture[row];
-    uint8_t *disp = a.dispMap.data + first * a.dispMap.step, *rawDisp = a.rawDispMap.data + first * a.rawDispMap.step;
-    uint8_t* textureOut = a.textureMap.data + first * a.textureMap.step;
+    auto byteOf = [&](int16_t disparity) { return disparity > least ? bytes[disparity - least] : uint8_t(0); };
+    uint8_t* disp = a.dispMap.data + first * a.dispMap.step;
     auto* conf = reinterpret_cast<int32_t*>(a.confMap.data + first * a.confMap.step);
     for (int x = 0; x < W; ++x) {
-        const int k = toGrid[x], d = checked[k] - least, rawD = raw[k] - least;
-        disp[x] = d > 0 ? bytes[d] : 0;
-        rawDisp[x] = rawD > 0 ? bytes[rawD] : 0;
-        conf[x] = d > 0 ? confidence[k] : 0;
-        textureOut[x] = texture[k];
+        const int k = toGrid[x];
+        disp[x] = byteOf(checked[k]);
+        conf[x] = checked[k] > least ? confidence[k] : 0;
+    }
+    if (!a.rawDispMap.empty()) {
+        uint8_t* out = a.rawDispMap.data + first * a.rawDispMap.step;
+        for (int x = 0; x < W; ++x) out[x] = byteOf(raw[toGrid[x]]);
+    }
+    if (!a.textureMap.empty()) {
+        uint8_t* out = a.textureMap.data + first * a.textureMap.step;
+        for (int x = 0; x < W; ++x) out[x] = texture[toGrid[x]];
     }
     for (const cv::Mat* map : {&a.dispMap, &a.rawDispMap, &a.confMap, &a.textureMap})
-        for (int y = first + 1; y < end; ++y)
+        for (int y = first + 1; y < end && !map->empty(); ++y)
             std::memcpy(map->data + y * map->step, map->data + first * map->step, W * map->elemSize());
 }
 
@@ -92,7 +100,7 @@ uint32_t runStage(StereoStageArgs& a, const ValidSpan* rowSpans, float rareFract
     const std::vector<uint8_t> bytes = disparityBytes(range.D);
     runBands(a.pool, freeBands(a.pool, r.grid.rows), r.grid.rows, 1, [&](int, int first, int end) {
         for (int row = first; row < end; ++row) {
-            stereoClipRawRange(r.disparity.raw[row], columns[row], range.dmin, found);
+            if (!a.rawDispMap.empty()) stereoClipRawRange(r.disparity.raw[row], columns[row], range.dmin, found);
             writeGridRow(a, r, row, bytes);
         }
     });

@@ -1,0 +1,128 @@
+// The still-image engine behind a handle: settings, calibration, and what one capture leaves for the next
+// call. Data and its release only; the image work is the stations'.
+#pragma once
+
+#include <memory>
+#include <opencv2/core.hpp>
+
+#include "calib/rectification.h"
+#include "core/boxes.h"
+#include "platform/memory.h"
+#include "platform/task_pool.h"
+
+struct BokehRenderer;  // render/
+struct NetRunner;      // nets/
+
+// What the app says of its two cameras.
+struct CameraSetup {
+    bool calibrated = false;
+    CaliRecord caliRecord = {};
+    bool rectifyParamsSet = false;
+    RectifyParams rectifyParams = {};  // the scales are worked out for each capture
+    LensDistortion distortion;
+    uint32_t calibrationStamp = 0;  // raised by everything that outdates the maps but the pictures' sizes
+    int32_t requestedWorkWidth = 0, requestedWorkHeight = 0;  // 0: derived from the picture
+};
+
+// What one capture leaves: its map, and the boxes that came with it, at the map's size.
+struct CaptureResult {
+    bool disparityReady = false;
+    cv::Mat disparity;  // 8 bits, 0 unknown
+    int32_t disparityMin = 0, disparityMax = 0;
+    int32_t disparityOffset = 0, disparityRange = 0;
+    int32_t faceCount = 0;
+    uint32_t faceValues[16] = {};  // orientation codes 1 to 4
+    FaceRect faceRects[16] = {};
+    int32_t extraCount = 0;
+    uint32_t extraValues[10] = {};
+    FaceRect extraRects[10] = {};
+    int32_t detectorCount = 0;
+    uint32_t detectorValues[5] = {};
+    FaceRect detectorRects[5] = {};
+};
+
+// How depth is worked out. No exported call changes these: photographs use them as they stand here.
+struct DepthSettings {
+    int32_t sizeClass = 0;                     // long side at most 1008, 800 or 640 for 1, 2 and 3, else 1080
+    bool auxMargin = false;                    // search the second view beyond the main view's edges
+    int32_t stereoLevels = 3, stereoFlag = 1;  // matcher level, cost mode
+    bool optionalCleanup = false, finishing = false, finishingFaceSizeCheck = true;
+};
+
+// A depth sensor's map of the main picture. No exported call fills it yet; level 4 of the matcher uses it.
+struct DepthSensorMap {
+    int32_t guideMode = 0;        // 0: don't use it
+    uint32_t guideBoxes[8] = {};  // two boxes: left, top, right, bottom
+    Buffer<uint16_t> depth16Map;  // millimetres in the low 13 bits, confidence in the top 3
+    int32_t depth16Width = 0, depth16Height = 0;
+};
+
+// Render settings that nothing changes at run time; the renderer takes them over when it is made.
+struct RenderSettings {
+    int32_t renderType = 0;  // 0 the default chains, 1 and 2 the alternatives
+    int32_t morphSwitch = 0;
+    int32_t frontGain = 13, frontCap = 6;
+    int32_t intensityLimit = 100;
+    int32_t tuningBase = 5, tuningScale = 15, tuningCount = 20;
+    float tuningA = 5.0f, tuningB = 3.0f, tuningC = 0.35f;
+    int32_t grainMode = 0, detailLimit = 3, detailRadius = 2;
+    float grainSigma = 3.0f, grainSparsity = 0.0f;
+    bool grainEverywhere = true;
+    int32_t grainFilter = 0;
+    int32_t plainLumaBlur = 0, layoutMode = 0, guideSmoothing = 0;
+    bool quarterSize = false, fullSizeWork = false;
+    int32_t type12Params[2] = {0, 0};
+};
+
+struct RefocusEngine {
+    uint32_t mode = 0;  // QVX_FULL or QVX_RENDER_ONLY
+
+    // Pools. poolWide: row bands of the pipelines and the renderer. poolPairA: the bilateral solver's grid
+    // bands. poolSingle: the solver task.
+    TaskPool poolWide, poolPairA, poolSingle;
+
+    CameraSetup camera;
+    RectificationMaps maps;  // kept while they fit the captures
+    int32_t workWidth = 0, workHeight = 0;  // at which the last capture's depth was worked out
+    CaptureResult capture;
+
+    DepthSettings depthSettings;
+    DepthSensorMap sensor;
+
+    // The mask network of the depth pipelines.
+    int32_t netId = -1;
+    uint32_t (*netLoader)(NetRunner*) = nullptr;
+
+    // Render settings.
+    int32_t blurLevel = 3;   // 0 to 5: how wide the band of bright values is that count as highlights
+    int32_t intensity = 64;  // 0 to 255: how strongly those shine in the blur
+    uint32_t effectMode = 0;
+    float strength = 1.8f;  // exponent of the blur curve
+    float scale = 1.0f;     // threshold factor of the portrait mask
+    RenderSettings renderSettings;
+    std::shared_ptr<BokehRenderer> renderer;  // what the last render leaves for questions about it
+};
+
+// All answer 2 for a null engine.
+
+// mode: QVX_FULL or QVX_RENDER_ONLY, else 2; 4 when memory or threads run out, with nothing left.
+uint32_t bkimEngineCreate(std::unique_ptr<RefocusEngine>* out, int32_t mode);
+// Drops the capture's map and the render; calibration, maps and settings stay.
+uint32_t bkimEngineReset(RefocusEngine* engine);
+// At the start of every render: what the last one left goes.
+uint32_t bkimEngineEndCall(RefocusEngine* engine);
+
+uint32_t bkimEngineSetCalibration(RefocusEngine* engine, const CaliRecord* record, uint32_t size);
+uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
+                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
+                                    float auxScale);
+uint32_t bkimEngineSetDistortion(RefocusEngine* engine, const float* mainCoef, const float* auxCoef);
+uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag);
+// The working size for pictures of the cameras' shape: 2 when it has another one.
+uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
+                                 int32_t workHeight);
+uint32_t bkimEngineSetNetLoader(RefocusEngine* engine, uint32_t netId, uint32_t (*loader)(NetRunner*));
+uint32_t bkimEngineSetBlurLevel(RefocusEngine* engine, int32_t level, int32_t intensity);
+uint32_t bkimEngineSetEffectMode(RefocusEngine* engine, uint32_t mode);
+uint32_t bkimEngineSetStrength(RefocusEngine* engine, float value);
+uint32_t bkimEngineSetScale(RefocusEngine* engine, float value);
