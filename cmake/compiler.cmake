@@ -1,6 +1,8 @@
 # Compiler settings for everything in the library, the tests and the benchmarks.
 # Results must not depend on the processor: no fast-math, no fused multiply-add
-# unless the code asks for it, and no Eigen vector code (which fuses).
+# unless the code asks for it, and no Eigen vector code (which fuses). One thing
+# does: networks ask for fused multiply-adds, which x86-64-v2 doesn't have, so
+# their last bits differ there.
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off -fno-math-errno -fno-trapping-math)
 add_compile_definitions(EIGEN_DONT_VECTORIZE EIGEN_DONT_PARALLELIZE)
 
@@ -19,6 +21,14 @@ if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
   endif()
   message(STATUS "Building for ${QVX_CPU}")
   add_compile_options(-march=${QVX_CPU} -maes -mpclmul)
+elseif(CMAKE_SYSTEM_PROCESSOR MATCHES "aarch64|arm64")
+  if(NOT QVX_CPU)
+    set(QVX_CPU armv8-a)
+  endif()
+  # gcc takes Highway's vector code only with the flag for AES, which nothing here uses: the library runs without.
+  # Vectors of a length unknown to the compiler (SVE) don't fit the code's arrays of vectors.
+  add_compile_options(-march=${QVX_CPU}+crypto)
+  add_compile_definitions("HWY_DISABLED_TARGETS=(HWY_SVE|HWY_SVE2|HWY_SVE_256|HWY_SVE2_128)")
 elseif(QVX_CPU)
   add_compile_options(-march=${QVX_CPU})
 endif()

@@ -73,8 +73,9 @@ TEST(DetectionOutput, KeepsTheBestOfOverlappingBoxes) {
     detection.scores = {0, 0.8f, 0, 0.9f, 0, 0.95f, 0, 0.1f};
     Floats rows;
     ASSERT_EQ(detection.run(&rows), 0u);
-    expectNear(Floats(rows.begin(), rows.begin() + 12),
-               {1, 0.95f, 0, 0, 0.2f, 0.2f, 1, 0.9f, 0.25f, 0.25f, 0.75f, 0.7f});
+    Floats expected = {1, 0.95f, 0, 0, 0.2f, 0.2f, 1, 0.9f, 0.25f, 0.25f, 0.75f, 0.7f};
+    expected.resize(rows.size(), 0.f);
+    expectNear(rows, expected);
 
     detection.offsets = {0, 0, 0, 0, 0, 0, 0, 0, 5, 0, std::log(2.f) * 5, 0, 0, 0, 0, 0};
     detection.keep = 1;
@@ -108,6 +109,18 @@ TEST(Proposal, MovesAnchorsAndClipsThem) {
     EXPECT_EQ(boxes, (Floats{32, 16, 48, 32, 16, 16, 32, 32}));
     ASSERT_EQ(propose(0.5f, 8, 1, {0, 0, 0, 0, 0, 0, 9, 2, 3, 4, 5, 6}, &boxes), 0u);
     EXPECT_EQ(Floats(boxes.begin(), boxes.begin() + 4), (Floats{0, 0, 100, 56}));
+}
+
+TEST(Proposal, ClearsRowsWithoutABox) {
+    Network net;
+    const Tensor a = net.input("scores", map(12, 2, 1, 2)), b = net.input("offsets", map(13, 4, 1, 2));
+    const Tensor c = net.input("info", vec(14, 3));
+    net.code(0x551C).add({16, 16, 0, 2, 0.5f, 8, 1, 1, 3}).in(a).in(b).in(c);
+    net.out(::result(matrix(15, 2, 4))).counted({1}).counted({1});
+    ASSERT_EQ(net.run({{0, 0, 1, 2}, Floats(8, 0.f), {1000, 1000, 1}}), 0u);
+    EXPECT_EQ(net.results[0], (Floats{16, 0, 32, 16, 0, 0, 16, 16}));
+    ASSERT_EQ(net.run({{0, 0, 1, 2}, Floats(8, 0.f), {1000, 1000, 9}}), 0u);  // none is large enough
+    EXPECT_EQ(net.results[0], Floats(8, 0.f));
 }
 
 TEST(RoiPool, ReducesTheRegionToBins) {

@@ -45,7 +45,10 @@ inline Floats realNumbers(int count, unsigned seed, float low = -1.f, float high
 
 class Network {
 public:
-    explicit Network(int framework = 170) { words = {float(framework), 1, 1, 1, 0, 3, 0}; }
+    // The GPU's form of a description has longer names and other codes for eltwise.
+    explicit Network(int framework = 170, bool forGpu = false) : forGpu(forGpu) {
+        words = {float(framework), 1, 1, 1, 0, forGpu ? 0.f : 3.f, 0};
+    }
     ~Network() { destroy(); }
 
     // Adds an input that takes planes of floats as they are.
@@ -87,13 +90,24 @@ public:
         return counted(values);
     }
 
+    // Combines tensors: product, sum or maximum, as the CPU counts them.
+    Network& eltwise(int operation, const std::vector<Tensor>& from, const Tensor& to, const Floats& factors = {}) {
+        code(0x5503).add({float(forGpu ? operation == 0 ? 2 : operation == 1 ? 0 : 4 : operation), float(from.size())});
+        for (const Tensor& tensor : from) in(tensor);
+        out(to);
+        return forGpu || operation == 1 ? counted(factors) : *this;
+    }
+
+    void finish() {
+        if (finished) return;
+        words.push_back(float(0xAAAA));
+        names(inputs, 0x877000);
+        names(outputs, 0x777000);
+        finished = true;
+    }
+
     uint32_t build() {
-        if (!finished) {
-            words.push_back(float(0xAAAA));
-            names(inputs, 0x877000);
-            names(outputs, 0x777000);
-            finished = true;
-        }
+        finish();
         SuperNetInpImgInf entries[kNetImages] = {};
         for (size_t i = 0; i < inputs.size(); ++i) {
             inputs[i].name.copy(entries[i].szImgName, sizeof entries[i].szImgName);
@@ -127,9 +141,10 @@ public:
         Tensor tensor;
     };
 
-    static McnnNetImage image(const Named& named, Floats& data) {
+    template <class Image = McnnNetImage>
+    static Image image(const Named& named, Floats& data) {
         const Tensor& t = named.tensor;
-        McnnNetImage image = {};
+        Image image = {};
         image.enDataType = MCNN_FLOAT;
         named.name.copy(image.szImgName, sizeof image.szImgName);
         image.iImgChnl = t.channels;
@@ -148,6 +163,7 @@ public:
     std::vector<Named> inputs, outputs;
     std::vector<Floats> results;
     PST_MCNNNET net = nullptr;
+    const bool forGpu;
     std::function<void(SuperNetInpImgInf&)> describe;  // says more about the inputs
 
 private:
@@ -158,7 +174,7 @@ private:
         words.push_back(float(table.size()));
         for (const Named& entry : table) {
             words.push_back(float(role + entry.tensor.number));
-            for (size_t i = 0; i < 20; i += 2) {
+            for (size_t i = 0; i < (forGpu ? 32 : 20); i += 2) {
                 const auto at = [&](size_t k) { return k < entry.name.size() ? int(entry.name[k]) : 0; };
                 words.push_back(float(at(i) + 256 * at(i + 1)));
             }

@@ -23,6 +23,9 @@ __attribute__((noinline)) void* operator new(size_t size) {
     if (!block) throw std::bad_alloc();
     return block;
 }
+__attribute__((noinline)) void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    return failsNow() ? nullptr : std::malloc(size ? size : 1);
+}
 __attribute__((noinline)) void operator delete(void* block) noexcept { std::free(block); }
 __attribute__((noinline)) void operator delete(void* block, size_t) noexcept { std::free(block); }
 

@@ -14,5 +14,6 @@ need() {
 }
 
 need_to_build() {
-  need g++ cmake ninja-build libopencv-core-dev libopencv-imgproc-dev libopencv-imgcodecs-dev libeigen3-dev libhwy-dev
+  need g++ cmake ninja-build libopencv-core-dev libopencv-imgproc-dev libopencv-imgcodecs-dev libeigen3-dev libhwy-dev \
+    opencl-headers
 }

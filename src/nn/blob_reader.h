@@ -31,9 +31,11 @@ struct BadBlob {
 // The layer description: words of float32. Whole numbers are stored as floats and cut towards zero.
 class DescriptionReader {
 public:
-    DescriptionReader(const float* words, int64_t count, int64_t at) : words_(words), count_(count), at_(at) {}
+    DescriptionReader(const float* words, int64_t count, int64_t at, bool forGpu)
+        : words_(words), count_(count), at_(at), forGpu_(forGpu) {}
 
     int64_t position() const { return at_; }
+    bool isForGpu() const { return forGpu_; }  // a few codes have other meanings there
     float real();
     int32_t integer();
     uint32_t code();
@@ -47,6 +49,7 @@ public:
 private:
     const float* words_;
     int64_t count_, at_;
+    bool forGpu_;
 };
 
 // The weight blob: the entries of the layers that have weights, back to back.

@@ -10,23 +10,6 @@ namespace {
 
 constexpr int kDefaultThreads = 4, kMostThreads = 16;
 
-uint32_t bindInputs(int32_t inputCount, const McnnNetImage* inputs, McnnNet& net) {
-    for (const auto& layer : net.pstLayerUnitHead) {
-        if (layer->enLayerCode != kInputImageCode) continue;
-        const uint32_t number = tensorNumber(layer->output().iImgId);
-        const McnnNetImage* end = inputs + std::max(inputCount, 0);
-        const McnnNetImage* image = std::find_if(inputs, end, [&](const McnnNetImage& candidate) {
-            return mcFindNetImgIdByName(candidate.szImgName, net.pstNetInputImgIDMapTable) == number;
-        });
-        if (image == end) {
-            mcnnLog("No Matching Input Image\n");
-            return MCNN_NO_INPUT_IMAGE;
-        }
-        static_cast<InputImageLayer&>(*layer).bind(*image);
-    }
-    return MCNN_OK;
-}
-
 // Copies a network output into the caller's image, which may be larger.
 uint32_t copyOutput(const McnnTensorSlot& from, const McnnNetImage& to) {
     float* out = static_cast<float*>(to.pvImgData);

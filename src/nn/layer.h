@@ -1,5 +1,6 @@
-// What every layer kind is made of. A kind is one file in layers/ with a class derived from McnnLayerUnit
-// (shuffle_channel.cpp is a short one), and one row of the table in layer_table.cpp.
+// What every layer kind is made of. Its header in layers/ has the record: the kind's parameters, and how they are
+// read. Each back end derives a class from it that does the work: beside the header for the CPU
+// (shuffle_channel.cpp is a short one), in opencl/layers/ for the GPU. Each has a table that lists its kinds.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +10,8 @@
 #include "nn/blob_reader.h"
 #include "nn/nn.h"
 #include "nn/tensor.h"
+
+struct McnnClNet;
 
 // One layer of a network: its tensors and its parameters.
 struct McnnLayerUnit {
@@ -23,9 +26,13 @@ struct McnnLayerUnit {
     // Reads the layer's entry of the weight blob.
     virtual void readWeights(WeightReader&) {}
 
-    // Computes the outputs. The result doesn't depend on the number of threads. Kinds answer statuses of
-    // their own besides McnnStatus.
-    virtual uint32_t forward(int threads) = 0;
+    // Computes the outputs on the CPU. The result doesn't depend on the number of threads. Kinds answer
+    // statuses of their own besides McnnStatus.
+    virtual uint32_t forward(int threads) { return MCNN_BAD_ARGUMENT; }
+
+    // Puts the layer's work on the GPU into the list of its network (opencl/net.h). Called once, while the weights
+    // are still in main memory. Throws BadBlob.
+    virtual void addSteps(McnnClNet& net) { throw BadBlob{MCNN_BAD_DESCRIPTION}; }
 
     const McnnTensorSlot& input(size_t i = 0) const { return pstInpTens[i]; }
     const McnnTensorSlot& output(size_t i = 0) const { return pstOutTens[i]; }
@@ -36,6 +43,8 @@ struct McnnLayerUnit {
     bool iIsOutPlace = true;  // false: the output takes its input's place
     std::vector<McnnTensorSlot> pstInpTens;
     std::vector<McnnTensorSlot> pstOutTens;
+    // Maps that the layer needs only while it runs. It lists them in checkOutput. Only GPU layers get them.
+    std::vector<McnnTensorSlot> scratch;
 
 protected:
     // Steps that several kinds share.
@@ -45,17 +54,17 @@ protected:
     void checkInPlace(const char* message) const;
 };
 
-// A kind's code, its constructor, and what is logged when one of its steps fails.
-struct LayerKind {
-    uint32_t code;
-    std::unique_ptr<McnnLayerUnit> (*create)();
+constexpr uint32_t kLayerCodes = 0x5500;
+constexpr uint32_t kInputImageCode = 0x550A;
+
+// What is logged when a step of building fails, with the layer's number or the status.
+struct LayerMessages {
     const char* readFailed;
     const char* weightsFailed;
     const char* outputFailed;
 };
+const LayerMessages& layerMessages(uint32_t code);
 
-constexpr uint32_t kLayerCodes = 0x5500;
-constexpr uint32_t kInputImageCode = 0x550A;
-
-// Null for a code that no layer has.
-const LayerKind* findLayerKind(uint32_t code);
+// The kinds that the CPU runs.
+bool isLayerKind(uint32_t code);
+std::unique_ptr<McnnLayerUnit> newLayer(uint32_t code);  // null for a code that none has

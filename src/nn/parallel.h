@@ -9,14 +9,13 @@
 
 // Runs body(i, worker) for i = 0 .. count-1 on up to `threads` threads; worker is below threads, and no
 // two calls at a time share one. `cost` is about how many multiplications, or values copied, an item takes:
-// a network has a hundred layers, and waking a thread for a few microseconds of work is a loss.
+// a network has a hundred layers, and waking threads for a few microseconds of work is a loss. All loops of a run
+// take the same number of threads, because a team that changes its size is built anew.
 // body must not throw. What it computes may not depend on the cut.
 template <class Body>
 void parallelFor(int threads, int64_t count, int64_t cost, Body&& body) {
     constexpr double kWorthAThread = 32768;
-    const double worth = double(count) * double(cost) / kWorthAThread;
-    threads = int(std::min({double(threads), double(count), worth}));
-    if (threads <= 1) {
+    if (threads <= 1 || count < 2 || double(count) * double(cost) < 2 * kWorthAThread) {
         for (int64_t i = 0; i < count; ++i) body(i, 0);
         return;
     }

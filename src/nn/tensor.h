@@ -4,8 +4,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// A tensor as one layer reads or writes it: planes of floats, iImgPitch apart, rows without gaps. The
-// few floats between two planes hold nothing; no layer reads them.
+struct McnnClPondEntry;
+
+// A tensor as one layer reads or writes it. In main memory: planes of floats, iImgPitch apart, rows without
+// gaps; the few floats between two planes hold nothing, and no layer reads them. On the GPU: an image.
 struct McnnTensorSlot {
     uint32_t iImgDims = 0;  // 1: a vector of iImgWth values, 2: a matrix, 3: planes
     uint32_t iImgId = 0;
@@ -14,6 +16,7 @@ struct McnnTensorSlot {
     int32_t iImgWth = 0;
     int32_t iImgPitch = 0;
     float* pfImgData = nullptr;
+    const McnnClPondEntry* pstPondEntry = nullptr;
 
     float* plane(int32_t c) const { return pfImgData + size_t(c) * size_t(iImgPitch); }
     size_t capacity() const { return size_t(iImgChnl) * size_t(iImgPitch); }

@@ -1,7 +1,7 @@
 // Disparity containers: a sound one, cut short and with changes.
-#include "engine/disparity_blob.h"
 #include "gallery.h"
 #include "interface/disparity_container.h"
+#include "still/disparity_blob.h"
 
 namespace {
 

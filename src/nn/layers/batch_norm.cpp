@@ -1,35 +1,20 @@
 // Batch norm as it remains after training: A + B * x, for each channel of a map or each value of a vector.
+#include "nn/layers/batch_norm.h"
+
 #include <cmath>
 
-#include "nn/layer.h"
 #include "nn/layers/values.h"
 #include "nn/parallel.h"
 
 namespace {
 
-struct BatchNormLayer final : McnnLayerUnit {
-    McnnVector stAParam;
-    McnnVector stBParam;
-
-    void read(DescriptionReader& words) override {
-        readInOutInPlace(words);
-        const int32_t in = input().iImgChnl, out = output().iImgChnl;
-        if (in != out) refuse(MCNN_BAD_DESCRIPTION, "iInpImgC: %d  iOutImgC: %d \n", in, out);
-    }
-
-    void readWeights(WeightReader& weights) override {
-        const int32_t length = input().iImgDims == 1 ? input().iImgWth : input().iImgChnl;
-        stBParam = weights.vector(length, [=](int n) { mcnnLog("iABLen: %d, iBParamSize: %d \n", length, n); });
-        stAParam = weights.vector(length, [=](int n) { mcnnLog("iABLen: %d, iAParamSize: %d \n", length, n); });
-    }
-
+struct BatchNormLayer final : BatchNormRecord {
     void checkOutput() override {
-        checkSameSize("BN Feature-Map Size Err!\n");
+        BatchNormRecord::checkOutput();
         if (enFramework == MCNN_TENSORFLOW) return;
         if (enFramework != MCNN_CAFFE) refuse(MCNN_BAD_DESCRIPTION, "BN framework not support yet Err!\n");
         checkInPlace("BN Do Not Support Feature-Map OutPlace Err!\n");
     }
-
     uint32_t forward(int threads) override;
 };
 

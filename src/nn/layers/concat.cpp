@@ -1,19 +1,13 @@
 // Concat: joins tensors along one axis.
-#include "nn/layer.h"
+#include "nn/layers/concat.h"
+
 #include "nn/layers/axis_runs.h"
 
 namespace {
 
 constexpr uint32_t kRefused = 644;
 
-struct ConcatLayer final : McnnLayerUnit {
-    int32_t iAxis;
-
-    void read(DescriptionReader& words) override {
-        pstInpTens = words.tensors(1);
-        pstOutTens = {words.tensor()};
-        iAxis = words.integer();
-    }
+struct ConcatLayer final : ConcatRecord {
     uint32_t forward(int threads) override;
 };
 

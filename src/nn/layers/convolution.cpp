@@ -1,23 +1,17 @@
-// Convolution: every output channel is a sum of windows over the input channels of its group. Kernel,
-// strides and dilations may differ in height and width.
-#include <algorithm>
+// Convolution: reads its record, and computes it on the CPU.
+#include "nn/layers/convolution.h"
 
 #include "nn/convolve.h"
-#include "nn/layers/kernel_layer.h"
 #include "nn/parallel.h"
 
 namespace {
 
-struct ConvolutionLayer final : KernelLayer {
-    int32_t iGlobalConv;
-
-    void read(DescriptionReader& words) override;
-    void readWeights(WeightReader& weights) override;
-    void checkOutput() override;
+struct ConvolutionLayer final : ConvolutionRecord {
+    void checkOutput() override {
+        if (!iIsOutPlace) refuse(MCNN_BAD_DESCRIPTION, "Conv Do Not Support Feature-Map InPlace Err!\n");
+        ConvolutionRecord::checkOutput();
+    }
     uint32_t forward(int threads) override;
-
-    int64_t paddedHgt() const { return int64_t(stPad.iPadTop) + input().iImgHgt + stPad.iPadBottom; }
-    int64_t paddedWth() const { return int64_t(stPad.iPadLeft) + input().iImgWth + stPad.iPadRight; }
 };
 
 // Shapes with an order of additions of their own. Rows end in up to columnStep - 1 columns that are added
@@ -155,7 +149,13 @@ uint32_t mcConvGlobal(const ConvolutionLayer& layer, int threads) {
     return MCNN_OK;
 }
 
-void ConvolutionLayer::read(DescriptionReader& words) {
+uint32_t ConvolutionLayer::forward(int threads) {
+    return iGlobalConv == 1 ? mcConvGlobal(*this, threads) : mcConvolution(*this, threads);
+}
+
+}  // namespace
+
+void ConvolutionRecord::read(DescriptionReader& words) {
     readKernelWords(words);
     stPad.enPadType = words.code();
     stPad.enPadTerm = words.integer();
@@ -164,7 +164,7 @@ void ConvolutionLayer::read(DescriptionReader& words) {
     readInOutInPlace(words);
 }
 
-void ConvolutionLayer::readWeights(WeightReader& weights) {
+void ConvolutionRecord::readWeights(WeightReader& weights) {
     const int32_t outputs = output().iImgChnl;
     const int32_t values = iGlobalConv == 1 && output().iImgDims == 1 ? output().iImgWth : outputs;
     const auto ofGroup = [&](int64_t all) { return iGroupNum ? all / iGroupNum : 0; };
@@ -179,18 +179,11 @@ void ConvolutionLayer::readWeights(WeightReader& weights) {
         bias = weights.vector(values, [&](int n) { mcnnLog("iOutC: %d iBiasSize: %d \n", outputs, n); });
 }
 
-void ConvolutionLayer::checkOutput() {
-    if (!iIsOutPlace) refuse(MCNN_BAD_DESCRIPTION, "Conv Do Not Support Feature-Map InPlace Err!\n");
+void ConvolutionRecord::checkOutput() {
     if (iGlobalConv == 1 && output().iImgDims == 1) return;
     if (stride_h < 1 || stride_w < 1 || output().iImgHgt != (paddedHgt() - spanHgt()) / stride_h + 1 ||
         output().iImgWth != (paddedWth() - spanWth()) / stride_w + 1)
         refuse(MCNN_BAD_DESCRIPTION, "CONV Feature-Map Size Err!\n");
 }
-
-uint32_t ConvolutionLayer::forward(int threads) {
-    return iGlobalConv == 1 ? mcConvGlobal(*this, threads) : mcConvolution(*this, threads);
-}
-
-}  // namespace
 
 std::unique_ptr<McnnLayerUnit> newConvolution() { return std::make_unique<ConvolutionLayer>(); }

@@ -1,24 +1,17 @@
-// Deconvolution: every input value, times the kernel, is added to a window of the output; pads cut off the
-// border of the result. Seen from the output: rows and columns that are equally far beyond a multiple of
-// the stride meet the same taps, so each such share of the output is a small convolution of its own.
-#include <algorithm>
+// Deconvolution: reads its record, and computes it on the CPU. Seen from the output, rows and columns that
+// are equally far beyond a multiple of the stride meet the same taps, so each such share of the output is a
+// small convolution of its own.
+#include "nn/layers/deconvolution.h"
 
 #include "nn/convolve.h"
-#include "nn/layers/kernel_layer.h"
 #include "platform/numeric.h"
 
 namespace {
 
 constexpr uint32_t kNoMemory = 531, kRefused = 532;
 
-struct DeconvolutionLayer final : KernelLayer {
-    void read(DescriptionReader& words) override;
-    void readWeights(WeightReader& weights) override;
-    void checkOutput() override;
+struct DeconvolutionLayer final : DeconvolutionRecord {
     uint32_t forward(int threads) override;
-
-    int64_t fullHgt() const { return (int64_t(input().iImgHgt) - 1) * stride_h + spanHgt(); }
-    int64_t fullWth() const { return (int64_t(input().iImgWth) - 1) * stride_w + spanWth(); }
 };
 
 uint32_t checkParameters(const DeconvolutionLayer& layer) {
@@ -135,13 +128,17 @@ uint32_t mcDeconvolution(const DeconvolutionLayer& layer, int threads) {
     return status;
 }
 
-void DeconvolutionLayer::read(DescriptionReader& words) {
+uint32_t DeconvolutionLayer::forward(int threads) { return mcDeconvolution(*this, threads); }
+
+}  // namespace
+
+void DeconvolutionRecord::read(DescriptionReader& words) {
     readKernelWords(words);
     stPad.enPadTerm = words.integer();
     readInOut(words);
 }
 
-void DeconvolutionLayer::readWeights(WeightReader& weights) {
+void DeconvolutionRecord::readWeights(WeightReader& weights) {
     const int32_t outputs = output().iImgChnl;
     const int64_t columns = iGroupNum ? weightsOfAllInputs() / iGroupNum : 0;
     kernel = weights.matrix(outputs, columns, [&](int n) {
@@ -152,15 +149,11 @@ void DeconvolutionLayer::readWeights(WeightReader& weights) {
         bias = weights.vector(outputs, [&](int n) { mcnnLog("iOutChnl: %d, iBiasTtl: %d \n", outputs, n); });
 }
 
-void DeconvolutionLayer::checkOutput() {
+void DeconvolutionRecord::checkOutput() {
     const int32_t height = output().iImgHgt, width = output().iImgWth;
     const bool full = height == fullHgt() && width == fullWth();
     if (!full && fullHgt() <= height && fullWth() <= width)
         refuse(MCNN_BAD_DESCRIPTION, "DECONV Feature-Map Size Err!\n");
 }
-
-uint32_t DeconvolutionLayer::forward(int threads) { return mcDeconvolution(*this, threads); }
-
-}  // namespace
 
 std::unique_ptr<McnnLayerUnit> newDeconvolution() { return std::make_unique<DeconvolutionLayer>(); }

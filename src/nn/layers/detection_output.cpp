@@ -1,38 +1,17 @@
-// Detection output: decodes the offsets that a network found against its prior boxes and keeps the best
-// boxes of every class as rows of class, score, xmin, ymin, xmax, ymax. Rows without a box keep what they
-// held.
+// Detection output: decodes the boxes that a network found and keeps the best ones of every class.
+#include "nn/layers/detection_output.h"
+
 #include <algorithm>
 #include <cmath>
 
-#include "nn/layer.h"
 #include "nn/layers/boxes.h"
 
 namespace {
 
-struct DetectionOutputLayer final : McnnLayerUnit {
-    int32_t iNumClasses, iBackgroundLabelId, iNmsTopK, iKeepTopK;
-    float fNmsThreshold, fConfidenceThreshold;
-
-    void read(DescriptionReader& words) override {
-        iNumClasses = words.integer();
-        iBackgroundLabelId = words.integer();
-        fNmsThreshold = words.real();
-        iNmsTopK = words.integer();
-        iKeepTopK = words.integer();
-        fConfidenceThreshold = words.real();
-        pstInpTens = words.tensors(3);
-        pstOutTens = {words.tensor()};
+struct DetectionOutputLayer final : DetectionOutputRecord {
+    uint32_t forward(int) override {
+        return mcDetectionOutputLayerForward(input(1).pfImgData, input(0).pfImgData, input(2), *this, 0, output());
     }
-
-    void checkOutput() override {
-        const double priors = input(2).iImgWth / 4;
-        const bool fits = priors >= 1 && input(2).capacity() >= priors * 8 && input(0).capacity() >= priors * 4 &&
-                          input(1).capacity() >= priors * std::max(iNumClasses, 0) &&
-                          output().capacity() >= 6.0 * std::max(iKeepTopK, 0);
-        if (!fits) refuse(MCNN_BAD_DESCRIPTION, "DetectionOutput Feature-Map Size Err!\n");
-    }
-
-    uint32_t forward(int threads) override;
 };
 
 // Four values each: a prior box, its variances, and the offsets found for it.
@@ -45,8 +24,30 @@ ScoredBox decode(const float* prior, const float* variance, const float* offset)
     return {cx - hw, cy - hh, cx + hw, cy + hh, 0.f, 0};
 }
 
+}  // namespace
+
+void DetectionOutputRecord::read(DescriptionReader& words) {
+    iNumClasses = words.integer();
+    iBackgroundLabelId = words.integer();
+    fNmsThreshold = words.real();
+    iNmsTopK = words.integer();
+    iKeepTopK = words.integer();
+    fConfidenceThreshold = words.real();
+    pstInpTens = words.tensors(3);
+    pstOutTens = {words.tensor()};
+}
+
+void DetectionOutputRecord::checkOutput() {
+    const double priors = input(2).iImgWth / 4;
+    const bool fits = priors >= 1 && input(2).capacity() >= priors * 8 && input(0).capacity() >= priors * 4 &&
+                      input(1).capacity() >= priors * std::max(iNumClasses, 0) &&
+                      output().capacity() >= 6.0 * std::max(iKeepTopK, 0);
+    if (!fits) refuse(MCNN_BAD_DESCRIPTION, "DetectionOutput Feature-Map Size Err!\n");
+}
+
 uint32_t mcDetectionOutputLayerForward(const float* confidences, const float* offsets, const McnnTensorSlot& priors,
-                                       const DetectionOutputLayer& record, float* output) {
+                                       const DetectionOutputRecord& record, int32_t firstClass,
+                                       const McnnTensorSlot& output) {
     const auto isShare = [](float threshold) { return threshold > 0.f && threshold < 1.f; };
     if (!isShare(record.fConfidenceThreshold) || !isShare(record.fNmsThreshold)) {
         mcnnLog("Error: fNmsThreshold:%f and fConfidenceThreshold:%f.\n", double(record.fNmsThreshold),
@@ -58,7 +59,7 @@ uint32_t mcDetectionOutputLayerForward(const float* confidences, const float* of
     std::vector<ScoredBox> boxes, candidates, found;
     for (int32_t i = 0; i < count; ++i) boxes.push_back(decode(prior + 4 * i, variance + 4 * i, offsets + 4 * i));
 
-    for (int32_t label = 0; label < record.iNumClasses; ++label) {
+    for (int32_t label = firstClass; label < record.iNumClasses; ++label) {
         if (label == record.iBackgroundLabelId) continue;
         candidates.clear();
         for (int32_t i = 0; i < count; ++i) {
@@ -75,18 +76,13 @@ uint32_t mcDetectionOutputLayerForward(const float* confidences, const float* of
     }
     mcSortByScoreDesc(found.data(), 0, int32_t(found.size()) - 1);
     const int32_t rows = std::min(record.iKeepTopK, int32_t(found.size()));
+    float* to = output.pfImgData;
     for (int32_t i = 0; i < rows; ++i) {
         const ScoredBox& box = found[i];
-        for (const float value : {float(box.label), box.score, box.xmin, box.ymin, box.xmax, box.ymax})
-            *output++ = value;
+        for (const float value : {float(box.label), box.score, box.xmin, box.ymin, box.xmax, box.ymax}) *to++ = value;
     }
+    std::fill(to, output.pfImgData + output.capacity(), 0.f);
     return MCNN_OK;
 }
-
-uint32_t DetectionOutputLayer::forward(int) {
-    return mcDetectionOutputLayerForward(input(1).pfImgData, input(0).pfImgData, input(2), *this, output().pfImgData);
-}
-
-}  // namespace
 
 std::unique_ptr<McnnLayerUnit> newDetectionOutput() { return std::make_unique<DetectionOutputLayer>(); }

@@ -1,20 +1,13 @@
 // Dropout as it remains after training: multiplies every value by one factor, in place.
-#include "nn/layer.h"
+#include "nn/layers/dropout.h"
+
 #include "nn/layers/values.h"
 #include "nn/parallel.h"
 
 namespace {
 
-struct DropOutLayer final : McnnLayerUnit {
-    float fScale;
-
-    void read(DescriptionReader& words) override {
-        fScale = words.real();
-        readInOut(words);
-        iIsOutPlace = false;
-    }
-
-    void checkOutput() override { checkSameSize("DropOut Feature-Map Size Err!\n"); }
+struct DropOutLayer final : DropOutRecord {
+    DropOutLayer() { iIsOutPlace = false; }
 
     uint32_t forward(int threads) override {
         if (fScale == 1.f) return MCNN_OK;

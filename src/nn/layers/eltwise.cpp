@@ -1,7 +1,8 @@
 // Eltwise: combines tensors value by value, or applies one coefficient to each channel.
+#include "nn/layers/eltwise.h"
+
 #include <algorithm>
 
-#include "nn/layer.h"
 #include "nn/layers/values.h"
 #include "nn/padding.h"
 #include "nn/parallel.h"
@@ -9,30 +10,9 @@
 namespace {
 
 constexpr uint32_t kRefused = 260;
-enum EltOp { kProduct, kSum, kMaximum, kChannelFactor, kChannelTerm };
 
-struct EltwiseLayer final : McnnLayerUnit {
-    int32_t enEltOp;
-    McnnVector stInpCoef;  // of a sum: one for each input, or none
-
-    void read(DescriptionReader& words) override {
-        enEltOp = words.integer();
-        pstInpTens = words.tensors(1);
-        pstOutTens = {words.tensor()};
-    }
-
-    void readWeights(WeightReader& weights) override {
-        if (enEltOp != kSum && enEltOp != kChannelFactor && enEltOp != kChannelTerm) return;
-        const McnnVector read = weights.vector();
-        const int32_t inputs = int32_t(pstInpTens.size());
-        if (read.iVectLenth == 0) return;
-        if (enEltOp == kSum && read.iVectLenth != inputs)
-            refuse(MCNN_BAD_WEIGHTS, "iInpImgNum: %d, iCoeffNum: %d \n", inputs, read.iVectLenth);
-        stInpCoef = read;
-    }
-
+struct EltwiseLayer final : EltwiseRecord {
     void checkOutput() override { checkSameSize("ELT Feature-Map Size Err!\n"); }
-
     uint32_t forward(int threads) override;
 };
 
@@ -90,7 +70,7 @@ uint32_t mcEltwise(const EltwiseLayer& layer, int threads) {
     const McnnTensorSlot& output = layer.output();
     const size_t inputs = layer.pstInpTens.size();
     const bool perChannel = layer.enEltOp == kChannelFactor || layer.enEltOp == kChannelTerm;
-    if (layer.enEltOp < kProduct || layer.enEltOp > kChannelTerm) {
+    if (layer.enEltOp > kChannelTerm) {
         mcnnLog("op_elewize not supported  \n");
         return kRefused;
     }

@@ -1,9 +1,10 @@
 // Fully connected: every output is a weighted sum of all input values.
+#include "nn/layers/fully_connected.h"
+
 #include <type_traits>
 
 #include <hwy/highway.h>
 
-#include "nn/layer.h"
 #include "nn/parallel.h"
 
 namespace {
@@ -12,21 +13,13 @@ namespace hn = hwy::HWY_NAMESPACE;
 
 constexpr uint32_t kRefused = 132;
 
-struct FullyConnectedLayer final : McnnLayerUnit {
-    int32_t iBiasTerm;
-    McnnMatrix weights;  // a row for each output
-    McnnVector bias;
-
-    void read(DescriptionReader& words) override {
-        iBiasTerm = words.integer();
-        readInOut(words);
-    }
-    void readWeights(WeightReader& reader) override;
+struct FullyConnectedLayer final : FullyConnectedRecord {
     void checkOutput() override {
         const McnnTensorSlot& out = output();
         if (out.iImgDims != 1)
             refuse(MCNN_BAD_DESCRIPTION, "FC Out-Img Dim ERR: C:%d H:%d W:%d", out.iImgChnl, out.iImgHgt, out.iImgWth);
     }
+    void readWeights(WeightReader& reader) override;
     uint32_t forward(int threads) override;
 };
 

@@ -7,10 +7,15 @@
 #include <utility>
 #include <vector>
 
+#include "nn/padding.h"
 #include "nn/parallel.h"
 #include "platform/numeric.h"
 
 namespace {
+
+struct InputImageLayer final : InputImageRecord {
+    uint32_t forward(int threads) override { return fill(output(), threads); }
+};
 
 struct PixelLayout {
     uint32_t format;
@@ -82,7 +87,7 @@ std::vector<ResizeTap> resizeTaps(int32_t from, int32_t to) {
     return taps;
 }
 
-uint32_t mcSubMeanAndNorm(const InputImageLayer& record, const McnnTensorSlot& planes, int threads) {
+uint32_t mcSubMeanAndNorm(const InputImageRecord& record, const McnnTensorSlot& planes, int threads) {
     if (record.enMeanNormShape != 0) {
         mcnnLog("Mean Norm Data Shape Err: %d \n", record.enMeanNormShape);
         return 0x364;
@@ -90,8 +95,8 @@ uint32_t mcSubMeanAndNorm(const InputImageLayer& record, const McnnTensorSlot& p
     const bool mean = record.iIsSubMean == 1, norm = record.iIsNorm == 1;
     if (!mean && !norm) return MCNN_OK;
     forChannels(threads, planes, 1, [&](int32_t c, int) {
-        const float offset = mean ? record.pfMean.pfVectData[c] : 0.f;
-        const float scale = norm ? record.pfNorm.pfVectData[c] : 1.f;
+        const float offset = mean ? record.pfMean[c] : 0.f;
+        const float scale = norm ? record.pfNorm[c] : 1.f;
         float* values = planes.plane(c);
         for (int32_t i = 0; i < planes.planeSize(); ++i) values[i] = scale * (values[i] - offset);
     });
@@ -99,6 +104,8 @@ uint32_t mcSubMeanAndNorm(const InputImageLayer& record, const McnnTensorSlot& p
 }
 
 }  // namespace
+
+std::unique_ptr<McnnLayerUnit> newInputImage() { return std::make_unique<InputImageLayer>(); }
 
 uint32_t mcCvtPixelToPlanes(const uint8_t* source, int32_t width, int32_t height, uint32_t format,
                             const McnnTensorSlot& planes) {
@@ -153,33 +160,15 @@ uint32_t mcResizeBilinearU8(const uint8_t* source, int32_t channels, int32_t wid
     return MCNN_OK;
 }
 
-void InputImageLayer::read(DescriptionReader& words) { pstOutTens = {words.tensor()}; }
-
-void InputImageLayer::describe(int32_t count, const SuperNetInpImgInf* inputs, McnnNet& net) {
-    const SuperNetInpImgInf* entry = std::find_if(inputs, inputs + count, [&](const SuperNetInpImgInf& candidate) {
-        return mcFindNetImgIdByName(candidate.szImgName, net.pstNetInputImgIDMapTable) == tensorNumber(output().iImgId);
-    });
-    if (entry == inputs + count) refuse(MCNN_BAD_DESCRIPTION, "No Matched Input Image ID \n");
-    enPixelFormat = entry->enPixelFormat;
-    enMeanNormShape = entry->enMeanNormShape;
-    iIsSubMean = entry->iIsSubMean;
-    iIsNorm = entry->iIsNorm;
-
+void InputImageRecord::keepMeanAndNorm(const float* mean, const float* norm) {
     const int32_t lengths[] = {output().iImgChnl, output().planeSize(), output().iImgChnl * output().planeSize()};
-    if (enMeanNormShape > 2 || (iIsSubMean == 1 && !entry->pfMean) || (iIsNorm == 1 && !entry->pfNorm))
+    if (enMeanNormShape > 2 || (iIsSubMean == 1 && !mean) || (iIsNorm == 1 && !norm))
         refuse(MCNN_BAD_DESCRIPTION, "Input Image Mean/Norm Data Err \n");
-    const auto keep = [&](const float* values) {
-        const int32_t length = lengths[enMeanNormShape];
-        net.pvdWeightBuffer.emplace_back(size_t(length));
-        std::copy_n(values, length, net.pvdWeightBuffer.back().data());
-        return McnnVector{length, net.pvdWeightBuffer.back().data()};
-    };
-    if (iIsSubMean == 1) pfMean = keep(entry->pfMean);
-    if (iIsNorm == 1) pfNorm = keep(entry->pfNorm);
+    if (iIsSubMean == 1) pfMean.assign(mean, mean + lengths[enMeanNormShape]);
+    if (iIsNorm == 1) pfNorm.assign(norm, norm + lengths[enMeanNormShape]);
 }
 
-uint32_t InputImageLayer::convert() const {
-    const McnnTensorSlot& out = output();
+uint32_t InputImageRecord::convert(const McnnTensorSlot& out) const {
     const bool sameSize = image_.iImgWth == out.iImgWth && image_.iImgHgt == out.iImgHgt;
     if (!image_.pvImgData) return 0x242;
 
@@ -214,10 +203,10 @@ uint32_t InputImageLayer::convert() const {
                              : mcCvtPixelToPlanes(resized.data(), out.iImgWth, out.iImgHgt, enPixelFormat, out);
 }
 
-uint32_t InputImageLayer::forward(int threads) {
-    uint32_t status = convert();
+uint32_t InputImageRecord::fill(const McnnTensorSlot& out, int threads) const {
+    uint32_t status = convert(out);
     if (status != MCNN_OK) return status;
-    status = mcSubMeanAndNorm(*this, output(), threads);
+    status = mcSubMeanAndNorm(*this, out, threads);
     if (status != MCNN_OK) mcnnLog("mcSubMeanAndNorm_neon Err: %x \n", status);
     return status;
 }

@@ -2,30 +2,88 @@
 // one layer that is bound to something outside the network.
 #pragma once
 
-#include "nn/layer.h"
-#include "nn/net.h"
+#include <algorithm>
 
-struct InputImageLayer final : McnnLayerUnit {
-    // Takes over what the network's descriptor says about this input, found by its name.
-    void describe(int32_t count, const SuperNetInpImgInf* inputs, McnnNet& net);
+#include "nn/model.h"
+
+struct InputImageRecord : McnnLayerUnit {
+    // Takes over what the network's descriptor says about this input.
+    template <int NameSize>
+    void describe(const SuperNetInput<NameSize>& input) {
+        enPixelFormat = input.enPixelFormat;
+        enMeanNormShape = input.enMeanNormShape;
+        iIsSubMean = input.iIsSubMean;
+        iIsNorm = input.iIsNorm;
+        keepMeanAndNorm(input.pfMean, input.pfNorm);
+    }
 
     // The image of the next run. It stays the caller's.
-    void bind(const McnnNetImage& image) { image_ = image; }
+    template <int NameSize>
+    void bind(const McnnNamedImage<NameSize>& image) {
+        image_ = {image.enDataType, image.iImgChnl, image.iImgHgt, image.iImgWth, image.pvImgData};
+    }
 
-    void read(DescriptionReader& words) override;
-    uint32_t forward(int threads) override;
+    void read(DescriptionReader& words) override { pstOutTens = {words.tensor()}; }
+
+    // Writes the bound image, less the mean and scaled, as the planes of a tensor in main memory that has the
+    // output's size.
+    uint32_t fill(const McnnTensorSlot& out, int threads) const;
 
     uint32_t enPixelFormat = 0;
     uint32_t enMeanNormShape = 0;
     uint32_t iIsSubMean = 0;
     uint32_t iIsNorm = 0;
-    McnnVector pfMean, pfNorm;
+    std::vector<float> pfMean, pfNorm;
 
 private:
-    uint32_t convert() const;
+    uint32_t convert(const McnnTensorSlot& out) const;
+    void keepMeanAndNorm(const float* mean, const float* norm);
 
-    McnnNetImage image_ = {};
+    struct {
+        uint32_t enDataType = 0;
+        int32_t iImgChnl = 0, iImgHgt = 0, iImgWth = 0;
+        const void* pvImgData = nullptr;
+    } image_;
 };
+
+// The entry, of those that the caller names, that belongs to an input layer. Null when there is none.
+template <class Named>
+const Named* findInput(const McnnLayerUnit& layer, int32_t count, const Named* entries, const McnnModel& model) {
+    const uint32_t number = tensorNumber(layer.output().iImgId);
+    const Named* end = entries + std::max(count, 0);
+    const Named* found = std::find_if(entries, end, [&](const Named& entry) {
+        return mcFindNetImgIdByName(entry.szImgName, model.pstNetInputImgIDMapTable) == number;
+    });
+    return found == end ? nullptr : found;
+}
+
+// Tells the input layers what the network's descriptor says about them. Throws BadBlob.
+template <int NameSize>
+void describeInputs(int32_t count, const SuperNetInput<NameSize>* inputs, const McnnModel& model) {
+    const int32_t named = static_cast<int32_t>(model.pstNetInputImgIDMapTable.size());
+    if (count != named) refuse(MCNN_BAD_DESCRIPTION, "Input Image Num Err: %d %d \n", count, named);
+    for (const auto& layer : model.pstLayerUnitHead) {
+        if (layer->enLayerCode != kInputImageCode) continue;
+        const SuperNetInput<NameSize>* entry = findInput(*layer, count, inputs, model);
+        if (!entry) refuse(MCNN_BAD_DESCRIPTION, "No Matched Input Image ID \n");
+        static_cast<InputImageRecord&>(*layer).describe(*entry);
+    }
+}
+
+// Hands the input layers the images of a run.
+template <int NameSize>
+uint32_t bindInputs(int32_t count, const McnnNamedImage<NameSize>* images, const McnnModel& model) {
+    for (const auto& layer : model.pstLayerUnitHead) {
+        if (layer->enLayerCode != kInputImageCode) continue;
+        const McnnNamedImage<NameSize>* image = findInput(*layer, count, images, model);
+        if (!image) {
+            mcnnLog("No Matching Input Image\n");
+            return MCNN_NO_INPUT_IMAGE;
+        }
+        static_cast<InputImageRecord&>(*layer).bind(*image);
+    }
+    return MCNN_OK;
+}
 
 // Writes packed pixels as float planes. 0; 0x242 for a null pointer, 0x244 when the format is unknown or
 // does not give the planes that the slot has.

@@ -7,7 +7,7 @@
 #include "nn/layer.h"
 #include "nn/padding.h"
 
-struct KernelLayer : McnnLayerUnit {
+struct KernelRecord : McnnLayerUnit {
     int32_t iKnlSize_h, iKnlSize_w, stride_h, stride_w, iDilation_h, iDilation_w;
     int32_t iBiasTerm, iGroupNum;
     McnnPadParam stPad;

@@ -1,9 +1,10 @@
 // Local response normalisation, in place: divides each value by a power of the sum of squares around it,
 // in the neighbouring channels or in a square window of its own.
+#include "nn/layers/lrn.h"
+
 #include <algorithm>
 #include <cmath>
 
-#include "nn/layer.h"
 #include "nn/layers/values.h"
 #include "nn/layers/vector_math.h"
 #include "nn/padding.h"
@@ -12,22 +13,9 @@
 namespace {
 
 constexpr uint32_t kRefused = 322, kNoMemory = 323;
-enum LrnRegion { kAcrossChannels = 0, kWithinChannel = 1 };  // others: no normalisation
 
-struct LrnLayer final : McnnLayerUnit {
-    int32_t iLocalSize;  // channels, or the side of the window
-    float fLrnAlpha, fLrnBeta;
-    int32_t enLrnRegion;
-
-    void read(DescriptionReader& words) override {
-        iLocalSize = words.integer();
-        fLrnAlpha = words.real();
-        fLrnBeta = words.real();
-        enLrnRegion = words.integer();
-        readInOut(words);
-        iIsOutPlace = false;
-    }
-    void checkOutput() override { checkSameSize("Lrn Feature-Map Size Err!\n"); }
+struct LrnLayer final : LrnRecord {
+    LrnLayer() { iIsOutPlace = false; }
     uint32_t forward(int threads) override;
 };
 

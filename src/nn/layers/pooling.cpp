@@ -1,24 +1,18 @@
 // Pooling: the largest or the mean value of each window, or of a whole plane. How many windows fit is a
 // matter of the framework that the network was trained with.
+#include "nn/layers/pooling.h"
+
 #include <algorithm>
 #include <cmath>
 
-#include "nn/layer.h"
-#include "nn/padding.h"
 #include "nn/parallel.h"
 #include "platform/numeric.h"
 
 namespace {
 
 constexpr uint32_t kNoMemory = 35, kRefused = 36;
-enum PoolMethod { kMaximum = 0, kAverage = 1 };
 
-struct PoolingLayer final : McnnLayerUnit {
-    int32_t iStrideWth, iStrideHgt, iKernelWth, iKernelHgt, iGlobalPooling;
-    McnnPadParam stPoolPad;
-    int32_t enPoolMethod;
-
-    void read(DescriptionReader& words) override;
+struct PoolingLayer final : PoolingRecord {
     void checkOutput() override;
     uint32_t forward(int threads) override;
 
@@ -175,16 +169,6 @@ uint32_t mcGlobalPooling(const PoolingLayer& layer, int threads) {
             layer.enPoolMethod == kMaximum ? largest(values, count) : meanOf(values, count);
     });
     return MCNN_OK;
-}
-
-void PoolingLayer::read(DescriptionReader& words) {
-    for (int32_t* field : {&iStrideWth, &iStrideHgt, &iKernelWth, &iKernelHgt, &iGlobalPooling, &stPoolPad.iPadTop,
-                           &stPoolPad.iPadBottom, &stPoolPad.iPadLeft, &stPoolPad.iPadRight})
-        *field = words.integer();
-    stPoolPad.enPadType = words.code();
-    stPoolPad.enPadTerm = words.integer();
-    enPoolMethod = words.integer();
-    readInOut(words);
 }
 
 void PoolingLayer::checkOutput() {

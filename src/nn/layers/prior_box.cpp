@@ -1,33 +1,25 @@
-// Prior boxes: for each place of a map a fixed set of boxes, in parts of the image's size, and after all
-// of them the variances that detection output decodes with.
+// Prior boxes: reads their record, and computes them on the CPU.
+#include "nn/layers/prior_box.h"
+
 #include <algorithm>
 #include <cmath>
-
-#include "nn/layer.h"
 
 namespace {
 
 constexpr int32_t kFromInput = -123;  // a size or step that follows from the inputs
 
-struct PriorBoxLayer final : McnnLayerUnit {
-    int32_t minSizes, maxSizes, aspectRatios;  // how many
-    int32_t iFlip, iClip, iImgHeight, iImgWidth;
-    float afVariance[4], fStepHgt, fStepWth, fOffset;
-    McnnVector stMinSizesVec, stMaxSizesVec, stAspectRatiosVec;
-
-    void read(DescriptionReader& words) override;
-    void readWeights(WeightReader& weights) override;
-    void checkOutput() override;
-    uint32_t forward(int threads) override;
+struct PriorBoxLayer final : PriorBoxRecord {
+    uint32_t forward(int) override {
+        mcPriorBoxLayerForward(*this, output());
+        return MCNN_OK;
+    }
 };
 
-uint32_t mcPriorBoxLayerForward(const McnnTensorSlot& map, const McnnTensorSlot& image, const PriorBoxLayer& record,
-                                const McnnTensorSlot& output) {
-    const float width = float(record.iImgWidth == kFromInput ? image.iImgWth : record.iImgWidth);
-    const float height = float(record.iImgHeight == kFromInput ? image.iImgHgt : record.iImgHeight);
-    const float sw = record.fStepWth == kFromInput ? width / float(map.iImgWth) : record.fStepWth;
-    const float sh = record.fStepHgt == kFromInput ? height / float(map.iImgHgt) : record.fStepHgt;
+}  // namespace
 
+void mcPriorBoxLayerForward(const PriorBoxRecord& record, const McnnTensorSlot& output) {
+    const McnnTensorSlot& map = record.input();
+    const auto [width, height, sw, sh] = record.sizes();
     float* to = output.pfImgData;
     for (int32_t y = 0; y < map.iImgHgt; ++y) {
         const float cy = sh * record.fOffset + sh * float(y);
@@ -61,10 +53,9 @@ uint32_t mcPriorBoxLayerForward(const McnnTensorSlot& map, const McnnTensorSlot&
             v = v > 0.f ? std::min(v, 1.f) : 0.f;
         }
     for (int32_t i = 0; i < count / 4; ++i) std::copy_n(record.afVariance, 4, output.pfImgData + count + 4 * i);
-    return MCNN_OK;
 }
 
-void PriorBoxLayer::read(DescriptionReader& words) {
+void PriorBoxRecord::read(DescriptionReader& words) {
     for (int32_t* field : {&minSizes, &maxSizes, &aspectRatios, &iFlip, &iClip}) *field = words.integer();
     for (float& variance : afVariance) variance = words.real();
     iImgHeight = words.integer();
@@ -74,7 +65,7 @@ void PriorBoxLayer::read(DescriptionReader& words) {
     pstOutTens = {words.tensor()};
 }
 
-void PriorBoxLayer::readWeights(WeightReader& weights) {
+void PriorBoxRecord::readWeights(WeightReader& weights) {
     const auto read = [&](int32_t expected, const char* message) {
         return weights.vector(expected, [=](int n) { mcnnLog(message, n, expected); });
     };
@@ -84,7 +75,7 @@ void PriorBoxLayer::readWeights(WeightReader& weights) {
 }
 
 // The output's width counts the coordinates; its buffer also holds as many variances.
-void PriorBoxLayer::checkOutput() {
+void PriorBoxRecord::checkOutput() {
     const bool counts = minSizes >= 0 && aspectRatios >= 0 && (maxSizes == 0 || maxSizes == minSizes);
     const double boxes = double(minSizes) * (1 + (maxSizes > 0) + double(aspectRatios) * (iFlip ? 2 : 1));
     if (!counts || boxes * 4 * input().planeSize() != output().iImgWth ||
@@ -92,8 +83,13 @@ void PriorBoxLayer::checkOutput() {
         refuse(MCNN_BAD_DESCRIPTION, "PriorBox Feature-Map Size Err!\n");
 }
 
-uint32_t PriorBoxLayer::forward(int) { return mcPriorBoxLayerForward(input(0), input(1), *this, output()); }
-
-}  // namespace
+PriorBoxRecord::Sizes PriorBoxRecord::sizes() const {
+    Sizes s;
+    s.width = float(iImgWidth == kFromInput ? input(1).iImgWth : iImgWidth);
+    s.height = float(iImgHeight == kFromInput ? input(1).iImgHgt : iImgHeight);
+    s.stepWth = fStepWth == kFromInput ? s.width / float(input().iImgWth) : fStepWth;
+    s.stepHgt = fStepHgt == kFromInput ? s.height / float(input().iImgHgt) : fStepHgt;
+    return s;
+}
 
 std::unique_ptr<McnnLayerUnit> newPriorBox() { return std::make_unique<PriorBoxLayer>(); }

@@ -1,5 +1,5 @@
 // Proposal: lays anchor boxes over every place of a map, moves them by the offsets that the network found,
-// and writes the best ones as rows of x1, y1, x2, y2 in image pixels. Rows without a box keep what they held.
+// and writes the best ones as rows of x1, y1, x2, y2 in image pixels. Rows without a box are cleared.
 #include <algorithm>
 #include <cmath>
 
@@ -40,7 +40,7 @@ std::vector<ScoredBox> makeAnchors(const ProposalLayer& record) {
 }
 
 uint32_t mcProposalLayerForward(const McnnTensorSlot& scores, const McnnTensorSlot& offsets, const float* pstImgInfo,
-                                const ProposalLayer& record, float* output) {
+                                const ProposalLayer& record, const McnnTensorSlot& output) {
     const std::vector<ScoredBox> anchors = makeAnchors(record);
     const int32_t count = int32_t(anchors.size());
     const float height = pstImgInfo[0], width = pstImgInfo[1];
@@ -74,8 +74,10 @@ uint32_t mcProposalLayerForward(const McnnTensorSlot& scores, const McnnTensorSl
     if (record.iPreNmsTopN > 0) best = std::min(best, record.iPreNmsTopN);
     const std::vector<ScoredBox> kept = suppressOverlaps(boxes.data(), best, record.fNmsThreshold, 1.f);
     const int32_t rows = std::min(record.iPostNmsTopN, int32_t(kept.size()));
+    float* to = output.pfImgData;
     for (int32_t i = 0; i < rows; ++i)
-        for (const float edge : {kept[i].xmin, kept[i].ymin, kept[i].xmax, kept[i].ymax}) *output++ = edge;
+        for (const float edge : {kept[i].xmin, kept[i].ymin, kept[i].xmax, kept[i].ymax}) *to++ = edge;
+    std::fill(to, output.pfImgData + output.capacity(), 0.f);
     return MCNN_OK;
 }
 
@@ -106,7 +108,7 @@ uint32_t ProposalLayer::forward(int) {
                 int(anchors));
         return kRefused;
     }
-    return mcProposalLayerForward(input(0), input(1), input(2).pfImgData, *this, output().pfImgData);
+    return mcProposalLayerForward(input(0), input(1), input(2).pfImgData, *this, output());
 }
 
 }  // namespace

@@ -1,39 +1,21 @@
 // The ReLU family: plain, with a slope below zero, and clipped at 6.
+#include "nn/layers/relu.h"
+
 #include <algorithm>
 
-#include "nn/layer.h"
 #include "nn/layers/values.h"
 #include "nn/parallel.h"
 
 namespace {
 
-enum ReluType { kPlain = 0, kSlope = 1, kSlopeToo = 2 };  // others: clipped at 6
-
-struct ReluLayer final : McnnLayerUnit {
-    int32_t enReluType;
-    int32_t iSlopeNum;  // 1, or one for each channel (of a vector: each value)
-    const float* pfSlopeBuf;
-
-    void read(DescriptionReader& words) override {
-        enReluType = words.integer();
-        iSlopeNum = words.integer();
-        readInOutInPlace(words);
-    }
-
-    void readWeights(WeightReader& weights) override {
-        if (iSlopeNum != 1 && iSlopeNum != input().iImgChnl && iSlopeNum != input().iImgWth)
-            refuse(MCNN_BAD_WEIGHTS, "iSlopeLen: %d, iInpChnl: %d \n", iSlopeNum, input().iImgChnl);
-        pfSlopeBuf = weights.floats(iSlopeNum);
-    }
-
+struct ReluLayer final : ReluRecord {
     void checkOutput() override {
-        checkSameSize("Relu Feature-Map Size Err!\n");
+        ReluRecord::checkOutput();
         if (enFramework == MCNN_TENSORFLOW) return;
         if (enFramework != MCNN_CAFFE && enFramework != MCNN_PYTORCH)
             refuse(MCNN_BAD_DESCRIPTION, "RELU framework not support yet Err!\n");
         checkInPlace("BN Do Not Support Feature-Map OutPlace Err!\n");
     }
-
     uint32_t forward(int threads) override;
 };
 

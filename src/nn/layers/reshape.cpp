@@ -1,14 +1,13 @@
 // Reshape: the same values in the same order under another shape.
-#include <algorithm>
+#include "nn/layers/reshape.h"
 
-#include "nn/layer.h"
+#include <algorithm>
 
 namespace {
 
 constexpr uint32_t kRefused = 852;
 
-struct ReshapeLayer final : McnnLayerUnit {
-    void read(DescriptionReader& words) override { readInOut(words); }
+struct ReshapeLayer final : ReshapeRecord {
     uint32_t forward(int threads) override;
 };
 

@@ -1,21 +1,16 @@
 // Bilinear resize to the size of the output, with the corners of both maps on each other or with plain
 // scaling from the top left.
+#include "nn/layers/resize_bilinear.h"
+
 #include <algorithm>
 #include <utility>
 
-#include "nn/layer.h"
 #include "nn/padding.h"
 #include "nn/parallel.h"
 
 namespace {
 
-struct ResizeBilinearLayer final : McnnLayerUnit {
-    uint32_t iAlignCorners;
-
-    void read(DescriptionReader& words) override {
-        iAlignCorners = words.code();
-        readInOut(words);
-    }
+struct ResizeBilinearLayer final : ResizeBilinearRecord {
     uint32_t forward(int threads) override;
 };
 

@@ -1,34 +1,17 @@
 // Scale: multiplies every channel by a factor of its own and may add a bias; a vector has them for each
 // value.
-#include "nn/layer.h"
+#include "nn/layers/scale.h"
+
 #include "nn/layers/values.h"
 #include "nn/parallel.h"
 
 namespace {
 
-struct ScaleLayer final : McnnLayerUnit {
-    int32_t iBiasTerm;
-    McnnVector pstScaleData;
-    McnnVector pstBiasData;
-
-    void read(DescriptionReader& words) override {
-        iBiasTerm = words.integer();
-        readInOutInPlace(words);
-    }
-
-    void readWeights(WeightReader& weights) override {
-        const int32_t length = input().iImgDims == 1 ? input().iImgWth : input().iImgChnl;
-        pstScaleData =
-            weights.vector(length, [=](int n) { mcnnLog("iScaleParam: %d, iInpImgChnl: %d \n", n, length); });
-        if (iBiasTerm != 1) return;
-        pstBiasData = weights.vector(length, [=](int n) { mcnnLog("iOutImgChnl: %d, iBiasParam: %d \n", length, n); });
-    }
-
+struct ScaleLayer final : ScaleRecord {
     void checkOutput() override {
-        checkSameSize("Scale Feature-Map Size Err!\n");
+        ScaleRecord::checkOutput();
         checkInPlace("Scale Do Not Support Feature-Map OutPlace Err!\n");
     }
-
     uint32_t forward(int threads) override;
 };
 

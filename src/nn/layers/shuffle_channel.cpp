@@ -1,18 +1,11 @@
 // Shuffle channel: deals the channels out over their groups. Channel j of group i becomes i of group j.
-#include <algorithm>
+#include "nn/layers/shuffle_channel.h"
 
-#include "nn/layer.h"
+#include <algorithm>
 
 namespace {
 
-struct ShuffleChannelLayer final : McnnLayerUnit {
-    int32_t iGroupNum;
-
-    void read(DescriptionReader& words) override {
-        iGroupNum = words.integer();
-        readInOut(words);
-    }
-    void checkOutput() override { checkSameSize("ShuffleChannel Feature-Map Size Err!\n"); }
+struct ShuffleChannelLayer final : ShuffleChannelRecord {
     uint32_t forward(int threads) override;
 };
 

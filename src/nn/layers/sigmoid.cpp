@@ -1,23 +1,21 @@
 // Sigmoid: 1 / (1 + exp(-x)).
+#include "nn/layers/sigmoid.h"
+
 #include <cmath>
 
-#include "nn/layer.h"
 #include "nn/layers/values.h"
 #include "nn/layers/vector_math.h"
 #include "nn/parallel.h"
 
 namespace {
 
-struct SigmoidLayer final : McnnLayerUnit {
-    void read(DescriptionReader& words) override { readInOutInPlace(words); }
-
+struct SigmoidLayer final : SigmoidRecord {
     void checkOutput() override {
-        checkSameSize("Sigmoid Feature-Map Size Err!\n");
+        SigmoidRecord::checkOutput();
         if (enFramework == MCNN_TENSORFLOW) return;
         if (enFramework != MCNN_CAFFE) refuse(MCNN_BAD_DESCRIPTION, "Sigmoid framwork not support yet Err!\n");
         checkInPlace("Scale Do Not Support Feature-Map OutPlace Err!\n");
     }
-
     uint32_t forward(int threads) override;
 };
 

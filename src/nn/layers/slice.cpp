@@ -1,19 +1,13 @@
 // Slice: cuts a tensor along one axis into pieces, one for each output.
-#include "nn/layer.h"
+#include "nn/layers/slice.h"
+
 #include "nn/layers/axis_runs.h"
 
 namespace {
 
 constexpr uint32_t kRefused = 660;
 
-struct SliceLayer final : McnnLayerUnit {
-    int32_t iAxis;
-
-    void read(DescriptionReader& words) override {
-        pstInpTens = {words.tensor()};
-        pstOutTens = words.tensors(1);
-        iAxis = words.integer();
-    }
+struct SliceLayer final : SliceRecord {
     uint32_t forward(int threads) override;
 };
 

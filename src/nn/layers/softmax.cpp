@@ -1,26 +1,19 @@
 // Softmax, in place: turns the values along one axis into shares of 1, exp(x - max) / sum.
+#include "nn/layers/softmax.h"
+
 #include <cmath>
 
-#include "nn/layer.h"
 #include "nn/layers/vector_math.h"
 
 namespace {
 
 constexpr float kLowest = -3.4028235e38f;
 
-struct SoftmaxLayer final : McnnLayerUnit {
-    int32_t enSoftmaxAxis;
-
-    void read(DescriptionReader& words) override {
-        readInOutInPlace(words);
-        enSoftmaxAxis = words.integer();
-    }
-
+struct SoftmaxLayer final : SoftmaxRecord {
     void checkOutput() override {
-        checkSameSize("SOFT Feature-Map Size Err!\n");
+        SoftmaxRecord::checkOutput();
         checkInPlace("Relu Do Not Support Feature-Map OutPlace Err!\n");
     }
-
     uint32_t forward(int threads) override;
 };
 

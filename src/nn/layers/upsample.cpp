@@ -1,31 +1,15 @@
 // Upsample: repeats every value in a square of the factor's size, times the channel's scale.
+#include "nn/layers/upsample.h"
+
 #include <algorithm>
 
-#include "nn/layer.h"
 #include "nn/parallel.h"
 
 namespace {
 
 constexpr uint32_t kRefused = 100;
 
-struct UpSampleLayer final : McnnLayerUnit {
-    int32_t iUpSampleFactor;
-    int32_t iScaleLth;  // 1, or the number of channels
-    McnnVector scale;
-
-    void read(DescriptionReader& words) override {
-        iUpSampleFactor = words.integer();
-        iScaleLth = words.integer();
-        readInOut(words);
-    }
-
-    void readWeights(WeightReader& weights) override {
-        scale = weights.vector(iScaleLth, [&](int n) {
-            mcnnLog("Error: The parameter length of upsample is not match between bin(%d) and proto(%d).\n", n,
-                    iScaleLth);
-        });
-    }
-
+struct UpSampleLayer final : UpSampleRecord {
     uint32_t forward(int threads) override;
 };
 

@@ -1,0 +1,29 @@
+// Input image: the processor turns the caller's image into planes, which then go to the GPU.
+#include "nn/layers/input_image.h"
+
+#include "nn/opencl/net.h"
+#include "nn/padding.h"
+
+namespace {
+
+struct InputImageCl final : InputImageRecord {
+    void addSteps(McnnClNet& net) override {
+        planes_ = output();
+        staging_ = Scratch<float>(planes_.capacity());
+        if (!staging_) throw BadBlob{MCNN_NO_MEMORY};
+        planes_.pfImgData = staging_.data();
+        addHostStep(net, [this, &net] {
+            const uint32_t status = fill(planes_, 1);
+            if (status != MCNN_OK) return status;
+            return mcWriteInpImg_cl(net, planes_.pfImgData, planes_.iImgWth, planes_.iImgPitch, output());
+        });
+    }
+
+private:
+    McnnTensorSlot planes_;
+    Scratch<float> staging_;
+};
+
+}  // namespace
+
+std::unique_ptr<McnnLayerUnit> newInputImage_cl() { return std::make_unique<InputImageCl>(); }

@@ -1,0 +1,130 @@
+// GPU layers that only move values: flatten, reshape, permute, shuffle channel, slice, depth to space and back.
+#include <algorithm>
+
+#include "nn/layers/axis_runs.h"
+#include "nn/layers/flatten.h"
+#include "nn/layers/permute.h"
+#include "nn/layers/reshape.h"
+#include "nn/layers/shuffle_channel.h"
+#include "nn/layers/slice.h"
+#include "nn/opencl/net.h"
+
+namespace {
+
+constexpr ClKernel kGather = {"mcGather", "gather", 4, 1, 1, {8, 8, 8}};
+
+// How many values of a digit there are, and how far apart they lie in the input.
+struct Digit {
+    int32_t count, stride;
+};
+
+// The output's values in their order, each found by the digits of its number. The input begins at `first`.
+void addGather(McnnClNet& net, const McnnTensorSlot& in, const McnnTensorSlot& out, std::initializer_list<Digit> digits,
+               int32_t first = 0) {
+    cl_int8 counts, strides;
+    std::fill_n(counts.s, 8, 1);
+    std::fill_n(strides.s, 8, 0);
+    size_t at = 8 - digits.size();
+    for (const Digit& digit : digits) {
+        counts.s[at] = digit.count;
+        strides.s[at++] = digit.stride;
+    }
+    addLaunch(net, kGather, out, {in, out, counts, strides, first, in.iImgWth, in.iImgHgt});
+}
+
+struct FlattenCl final : FlattenRecord {
+    void addSteps(McnnClNet& net) override {
+        if (iAxis < 0 || iAxis >= iEndAxis || iEndAxis > 2)
+            refuse(0x1100324, "iAxis: %d, iEndAxis: %d\n", iAxis, iEndAxis);
+        addGather(net, input(), output(), {{output().iImgChnl * output().planeSize(), 1}});
+    }
+};
+
+struct ReshapeCl final : ReshapeRecord {
+    void checkOutput() override {
+        if (int64_t(input().iImgChnl) * input().planeSize() != int64_t(output().iImgChnl) * output().planeSize())
+            refuse(MCNN_BAD_DESCRIPTION, "Error: Reshape iInCh*iInH*iInW != iOutCh*iOutH*iOutW.\n");
+    }
+    void addSteps(McnnClNet& net) override {
+        addGather(net, input(), output(), {{output().iImgChnl * output().planeSize(), 1}});
+    }
+};
+
+struct PermuteCl final : PermuteRecord {
+    void addSteps(McnnClNet& net) override {
+        if (enPermuteOrder < 0 || enPermuteOrder > 5) refuse(0x1100304, "premute op not supported \n");
+        const int32_t strides[] = {input().planeSize(), input().iImgWth, 1};
+        const int* axes = kPermuteOrders[enPermuteOrder];
+        const McnnTensorSlot& out = output();
+        addGather(net, input(), out,
+                  {{out.iImgChnl, strides[axes[0]]}, {out.iImgHgt, strides[axes[1]]}, {out.iImgWth, strides[axes[2]]}});
+    }
+};
+
+struct ShuffleChannelCl final : ShuffleChannelRecord {
+    void addSteps(McnnClNet& net) override {
+        const int32_t plane = input().planeSize(), groups = iGroupNum;
+        if (groups < 1 || input().iImgChnl % groups) refuse(0x1100100, "group number error  \n");
+        const int32_t members = input().iImgChnl / groups;
+        addGather(net, input(), output(), {{members, plane}, {groups, members * plane}, {plane, 1}});
+    }
+};
+
+struct SliceCl final : SliceRecord {
+    void checkOutput() override {
+        size_t length = 0;
+        bool fits = input().iImgDims == uint32_t(iAxis) >> 8;
+        for (const McnnTensorSlot& out : pstOutTens) {
+            fits &= fitsBeside(out, input(), iAxis);
+            length += AxisRuns(out, iAxis).length;
+        }
+        if (!fits || !length || length != AxisRuns(input(), iAxis).length)
+            refuse(MCNN_BAD_DESCRIPTION, "Slice: the pieces together are not as large as the input\n");
+    }
+    void addSteps(McnnClNet& net) override {
+        const McnnTensorSlot& in = input();
+        const int32_t plane = in.planeSize(), width = in.iImgWth;
+        int32_t first = 0;
+        for (const McnnTensorSlot& out : pstOutTens) {
+            addGather(net, in, out, {{out.iImgChnl, plane}, {out.iImgHgt, width}, {out.iImgWth, 1}}, first);
+            first += iAxis == AXIS_CHANNELS                              ? out.iImgChnl * plane
+                     : iAxis == AXIS_HEIGHT || iAxis == AXIS_MATRIX_ROWS ? out.iImgHgt * width
+                                                                         : out.iImgWth;
+        }
+    }
+};
+
+// Squares of 2 x 2 values become four channels, row by row, or the other way round.
+struct DepthSpaceCl final : McnnLayerUnit {
+    void read(DescriptionReader& words) override {
+        toDepth_ = words.integer() == 0;
+        readInOut(words);
+    }
+    void checkOutput() override {
+        const McnnTensorSlot &deep = toDepth_ ? output() : input(), &wide = toDepth_ ? input() : output();
+        if (wide.iImgHgt != 2 * deep.iImgHgt || wide.iImgWth != 2 * deep.iImgWth || deep.iImgChnl != 4 * wide.iImgChnl)
+            refuse(MCNN_BAD_OUTPUT, "Depth and space don't fit\n");
+    }
+    void addSteps(McnnClNet& net) override {
+        const McnnTensorSlot &in = input(), &out = output();
+        const int32_t plane = in.planeSize(), width = in.iImgWth;
+        if (toDepth_)
+            addGather(net, in, out,
+                      {{in.iImgChnl, plane}, {2, width}, {2, 1}, {out.iImgHgt, 2 * width}, {out.iImgWth, 2}});
+        else
+            addGather(net, in, out,
+                      {{out.iImgChnl, 4 * plane}, {in.iImgHgt, width}, {2, 2 * plane}, {width, 1}, {2, plane}});
+    }
+
+private:
+    bool toDepth_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<McnnLayerUnit> newFlatten_cl() { return std::make_unique<FlattenCl>(); }
+std::unique_ptr<McnnLayerUnit> newReshape_cl() { return std::make_unique<ReshapeCl>(); }
+std::unique_ptr<McnnLayerUnit> newPermute_cl() { return std::make_unique<PermuteCl>(); }
+std::unique_ptr<McnnLayerUnit> newShuffleChannel_cl() { return std::make_unique<ShuffleChannelCl>(); }
+std::unique_ptr<McnnLayerUnit> newSlice_cl() { return std::make_unique<SliceCl>(); }
+std::unique_ptr<McnnLayerUnit> newDepthSpace_cl() { return std::make_unique<DepthSpaceCl>(); }
