@@ -1,7 +1,8 @@
 #include "nets/device_net.h"
 
 #include <algorithm>
-#include <cstring>
+
+#include "nn/opencl/net_cl.h"
 
 namespace {
 
@@ -30,16 +31,23 @@ SuperNetInpImgInf cpuInput(const DeviceNetInput& input) {
     return out;
 }
 
-}  // namespace
-
-DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs) {
-    SuperNetInf net = {};
+// Fills either back end's descriptor, but for the inputs.
+template <class Descriptor>
+Descriptor describe(const NetBlobs& blobs, size_t inputs) {
+    Descriptor net = {};
     net.iSize = sizeof net;
-    net.iInpImgNum = int32_t(inputs.size());
+    net.iInpImgNum = int32_t(inputs);
     net.iProtoLen = int32_t(blobs.description.size());
     net.iWeightSize = uint32_t(blobs.weights.size() * sizeof(float));
     net.pfProto = blobs.description.data();
     net.pfWeight = blobs.weights.data();
+    return net;
+}
+
+}  // namespace
+
+DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs) {
+    SuperNetInf net = describe<SuperNetInf>(blobs, inputs.size());
     std::transform(inputs.begin(), inputs.end(), net.astInpImg, cpuInput);
     DeviceNet built;
     built.cpu = mcCreateNets(1, &net);
@@ -47,20 +55,36 @@ DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>&
 }
 
 DeviceNet createDeviceNet(NetLayers layers, const std::vector<DeviceNetInput>& inputs) {
-    return createCpuNet(layers(NetForm::Cpu), inputs);
+    const NetBlobs blobs = layers(NetForm::Gpu);
+    SuperNetCLInf net = describe<SuperNetCLInf>(blobs, inputs.size());
+    std::copy(inputs.begin(), inputs.end(), net.astInpImg);
+    DeviceNet built;
+    built.gpu = mcCreateNets_cl(1, &net);
+    if (!built.gpu) return createCpuNet(layers(NetForm::Cpu), inputs);
+    built.layers = layers;
+    built.inputs = inputs;
+    return built;
 }
 
 void destroyDeviceNet(DeviceNet* net) {
+    if (net->gpu) mcDestroyNets_cl(1, net->gpu);
     if (net->cpu) mcDestroyNets(1, net->cpu);
     *net = {};
 }
 
-uint32_t forwardDeviceNet(const DeviceNet& net, const McnnClRunRecord& run, int32_t threads) {
+uint32_t forwardDeviceNet(DeviceNet* net, const McnnClRunRecord& run, int32_t threads) {
+    if (net->gpu) {
+        McnnClRunRecord gpu = run;
+        if (mcForwardNets_cl(net->gpu, 1, &gpu) == MCNN_OK) return MCNN_OK;
+        const DeviceNet failed = *net;
+        destroyDeviceNet(net);
+        *net = createCpuNet(failed.layers(NetForm::Cpu), failed.inputs);
+    }
     McnnRunRecord cpu = {};
     cpu.iInpImgNum = run.iInpImgNum;
     cpu.iOutImgNum = run.iOutImgNum;
     std::transform(std::begin(run.inputs), std::end(run.inputs), cpu.inputs, cpuImage);
     std::transform(std::begin(run.outputs), std::end(run.outputs), cpu.outputs, cpuImage);
     cpu.iThreadNum = threads;
-    return mcForwardNets(net.cpu, 1, &cpu);
+    return mcForwardNets(net->cpu, 1, &cpu);
 }

@@ -1,4 +1,4 @@
-// A network on the GPU where there is one, else on the CPU.
+// A carried network on the GPU where there is one, else on the CPU.
 #pragma once
 
 #include <cstdint>
@@ -7,20 +7,28 @@
 #include "nets/net_writer.h"
 #include "nn/nn.h"
 
-struct DeviceNet {
-    PST_MCNNNETCL cpu = nullptr;
-
-    explicit operator bool() const { return cpu != nullptr; }
-};
+struct McnnClNet;
 
 using DeviceNetInput = SuperNetInput<32>;
 using NetLayers = NetBlobs (*)(NetForm);
 
-// Without a network when it can't be built.
+struct DeviceNet {
+    McnnClNet** gpu = nullptr;  // one of the two, or none when the network couldn't be built
+    PST_MCNNNETCL cpu = nullptr;
+
+    // What a network on the GPU is made of, for the case that the GPU fails it.
+    NetLayers layers = nullptr;
+    std::vector<DeviceNetInput> inputs;
+
+    explicit operator bool() const { return gpu || cpu; }
+};
+
+// Means and factors of the inputs must outlive the network.
 DeviceNet createDeviceNet(NetLayers layers, const std::vector<DeviceNetInput>& inputs);
 // On the CPU in any case.
 DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs);
 void destroyDeviceNet(DeviceNet* net);
 
-// Runs the network; threads are the CPU's. Statuses are the back end's.
-uint32_t forwardDeviceNet(const DeviceNet& net, const McnnClRunRecord& run, int32_t threads);
+// Runs the network; threads are the CPU's. A network that its GPU fails moves to the CPU and runs there. Statuses are
+// the CPU back end's.
+uint32_t forwardDeviceNet(DeviceNet* net, const McnnClRunRecord& run, int32_t threads);

@@ -7,8 +7,8 @@
 #include "nets/net_runner.h"
 #include "nets/runner_types.h"
 #include "nn/layers/vector_math.h"
-#include "platform/image_ops.h"
 #include "platform/mcv/filters_3x3.h"
+#include "platform/mcv/resize_centered.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
@@ -30,12 +30,12 @@ public:
         const int32_t channels = int32_t(kept.size() / (size_t(width_) * height_));
         record_.inputs[record_.iInpImgNum++] = image(name, MCNN_FLOAT, channels, kept.data());
     }
-    uint32_t run(const NetRunner& runner, const DeviceNet& net, const char* outputName, int32_t channels, float* out) {
+    uint32_t run(DeviceNet* net, const char* outputName, int32_t channels, float* out, int32_t threads) {
         record_.iOutImgNum = 1;
         record_.outputs[0] = image(outputName, MCNN_FLOAT, channels, out);
         record_.outputs[0].iImgPitch = width_;
         record_.outputs[0].iImgSize = width_ * height_;
-        return forwardDeviceNet(net, record_, runner.threadCount);
+        return forwardDeviceNet(net, record_, threads);
     }
 
 private:
@@ -93,7 +93,7 @@ void addInput(const NetRunner& runner, RunnerInput kind, const char* name, const
 
 // The first of two networks says on a small picture what is surely background or subject; the second one settles
 // what lies between.
-uint32_t runTwoNets(const NetRunner& runner, const uint8_t* picture, float* out) {
+uint32_t runTwoNets(NetRunner& runner, const uint8_t* picture, float* out) {
     const int32_t s = runner.firstWidth, t = runner.firstHeight, w = runner.width, h = runner.height;
     if (s < 2 || t < 2) return QVX_BAD_ARGUMENT;
     const size_t small = size_t(s) * t, size = size_t(w) * h;
@@ -104,7 +104,7 @@ uint32_t runTwoNets(const NetRunner& runner, const uint8_t* picture, float* out)
     Planes background(2 * small);
     RunImages first(s, t);
     first.input(runner.inputName[0], toPlanes<3>(reduced.data(), small, unit));
-    status = first.run(runner, runner.net, runner.outputName, 2, background.data());
+    status = first.run(&runner.net, runner.outputName, 2, background.data(), runner.threadCount);
     if (status != QVX_OK) return status;
 
     for (size_t i = 0; i < small; ++i) {
@@ -121,7 +121,7 @@ uint32_t runTwoNets(const NetRunner& runner, const uint8_t* picture, float* out)
     RunImages second(w, h);
     second.input(runner.inputName[1], toPlanes<3>(picture, size, unit));
     second.input(runner.inputName[2], toPlanes<1>(full.data(), size, unit));
-    status = second.run(runner, runner.secondNet, runner.secondOutputName, 1, out);
+    status = second.run(&runner.secondNet, runner.secondOutputName, 1, out, runner.threadCount);
     for (size_t i = 0; i < size && status == QVX_OK; ++i)
         if (full[i] == 255 || full[i] == 0) out[i] = full[i] ? 1.f : 0.f;
     return status;
@@ -137,14 +137,15 @@ void updateLabels(const NetRunner& runner, LabelRule rule, const float* scores) 
         for (size_t i = 0; i < size; ++i) labels[i] = f0[i] > f1[i] ? 1 : 0;
 }
 
-uint32_t runNet(const NetRunner& runner, const uint8_t* picture, float* out) {
+uint32_t runNet(NetRunner& runner, const uint8_t* picture, float* out) {
     const uint32_t typeCode = netRunnerIdToType(uint32_t(runner.netId));
     if (typeCode == kTwoNetsType) return runTwoNets(runner, picture, out);
     const RunnerType& type = runnerType(typeCode);
     if (!type.supported || (type.needsRegions && runner.regionCount < 1)) return QVX_BAD_ARGUMENT;
     RunImages images(runner.width, runner.height);
     for (int i = 0; i < 3; ++i) addInput(runner, type.inputs[i], runner.inputName[i], picture, images);
-    const uint32_t status = images.run(runner, runner.net, runner.outputName, runner.outChannels, out);
+    const int32_t threads = type.inputs[0] == RunnerInput::UnitPlanes ? 0 : runner.threadCount;  // 0: as many as it likes
+    const uint32_t status = images.run(&runner.net, runner.outputName, runner.outChannels, out, threads);
     if (status == QVX_OK) updateLabels(runner, type.label, out);
     return status;
 }

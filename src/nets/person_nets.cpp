@@ -34,7 +34,7 @@ NetLoader mcGetCpuSegNetLoader() { return mcLoadCpuSegNet; }
 
 uint32_t mcLoadClSegNet(NetRunner* runner) {
     if (!runner) return QVX_BAD_ARGUMENT;
-    constexpr float mean[] = {0, 0, 0}, scale[] = {255, 255, 255};
+    static constexpr float mean[] = {0, 0, 0}, scale[] = {255, 255, 255};
     DeviceNetInput picture = inputNamed("input_1", PIXEL_R_G_B);
     picture.pfMean = mean;
     picture.pfNorm = scale;

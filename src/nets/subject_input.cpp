@@ -1,0 +1,109 @@
+// Brings a picture of any camera format into the subject detector's input: upright, 256 pixels on its longer side.
+#include <algorithm>
+#include <cmath>
+
+#include "nets/subject_detector.h"
+#include "platform/numeric.h"
+
+namespace {
+
+struct Rgb {
+    uint8_t r, g, b;
+};
+
+Rgb fromYuv(int y, int u, int v) {
+    const int luma = 1024 * y;
+    return {clampToByte((luma + 1436 * v - 183763) >> 10), clampToByte((luma - 731 * v - 325 * u + 138711) >> 10),
+            clampToByte((luma + 1815 * u - 232320) >> 10)};
+}
+
+// Fills every pixel of dst: pixelAt(column, row) where the transform leads into the picture, else gray.
+template <class PixelAt>
+void gather(const ImageDesc& src, const float transform[6], ImageDesc* dst, const PixelAt& pixelAt) {
+    int64_t m[6];  // 16 fraction bits
+    for (int i = 0; i < 6; ++i) m[i] = saturateToInt<int32_t>(transform[i] * 65536.f);
+    const int red = dst->format == PIXFMT_RGB24 ? 0 : 2;
+    for (int32_t v = 0; v < dst->height; ++v) {
+        uint8_t* to = dst->plane[0] + size_t(v) * dst->pitch[0];
+        int64_t x = m[1] * v + m[2], y = m[4] * v + m[5];
+        for (int32_t u = 0; u < dst->width; ++u, to += 3, x += m[0], y += m[3]) {
+            const int64_t column = x >> 16, row = y >> 16;
+            const bool inside = column >= 0 && row >= 0 && column <= src.width - 2 && row <= src.height - 2;
+            const Rgb pixel = inside ? pixelAt(column, row) : Rgb{128, 128, 128};
+            to[red] = pixel.r;
+            to[1] = pixel.g;
+            to[2 - red] = pixel.b;
+        }
+    }
+}
+
+// Takes the picture into the middle of a square of that side, turned clockwise.
+void fitInto(float side, float quarterTurns, const ImageDesc& src, float m[6]) {
+    const double scale = double(side) / std::max(src.width, src.height), middle = side / 2.;
+    const double left = middle - src.width * scale / 2, top = middle - src.height * scale / 2;
+    const float angle = quarterTurns * 1.57079632679489662f;
+    const double c = std::cos(angle), s = std::sin(angle);
+    const double forward[6] = {c * scale,  -s * scale, c * (left - middle) - s * (top - middle) + middle,
+                               s * scale, c * scale,  s * (left - middle) + c * (top - middle) + middle};
+    std::transform(forward, forward + 6, m, [](double v) { return float(v); });
+}
+
+}  // namespace
+
+void superNetInvertAffine(const float m[6], float out[6]) {
+    const double determinant = double(m[0]) * m[4] - double(m[1]) * m[3];
+    const double k = determinant != 0 ? 1. / determinant : 0.;
+    const double a = m[4] * k, b = -m[1] * k, c = -m[3] * k, d = m[0] * k, x = m[2], y = m[5];
+    const double inverse[6] = {a, b, -(a * x + b * y), c, d, -(c * x + d * y)};
+    std::transform(inverse, inverse + 6, out, [](double v) { return float(v); });
+}
+
+uint32_t mcSuperNetCLPrepareInput(uint8_t orientation, const ImageDesc* src, ImageDesc* dst, float transformOut[6]) {
+    if (dst->format != PIXFMT_BGR24 && dst->format != PIXFMT_RGB24) return QVX_UNSUPPORTED;
+    if (src->width < 1 || src->height < 1) return QVX_BAD_ARGUMENT;
+    const float turns[] = {0, 1, 3, 2};  // of the codes 3 to 6
+    const bool isTurn = orientation >= 3 && orientation <= 6;
+    float forward[6];
+    fitInto(float(dst->width), isTurn ? turns[orientation - 3] : 0, *src, forward);
+    if (!isTurn) forward[0] = forward[1] = forward[3] = forward[4] = 0;
+    superNetInvertAffine(forward, transformOut);
+
+    const ImageDesc& s = *src;
+    const auto row = [&](int plane, int64_t y) { return s.plane[plane] + y * s.pitch[plane]; };
+    const auto packed = [&](int bytes, int red) {
+        gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
+            const uint8_t* p = row(0, y) + x * bytes;
+            return Rgb{p[red], p[1], p[2 - red]};
+        });
+    };
+    const auto planar = [&](int u, int v) {
+        gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
+            return fromYuv(row(0, y)[x], row(u, y / 2)[x / 2], row(v, y / 2)[x / 2]);
+        });
+    };
+    const auto semiPlanar = [&](int u) {
+        gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
+            const uint8_t* pair = row(1, y / 2) + (x & ~int64_t(1));
+            return fromYuv(row(0, y)[x], pair[u], pair[1 - u]);
+        });
+    };
+    switch (s.format) {
+        case PIXFMT_BGR24: packed(3, 2); break;
+        case PIXFMT_BGRA32: packed(4, 2); break;
+        case PIXFMT_RGB24: packed(3, 0); break;
+        case PIXFMT_RGBA32: packed(4, 0); break;
+        case PIXFMT_I420: planar(1, 2); break;
+        case PIXFMT_YV12: planar(2, 1); break;
+        case PIXFMT_NV12: semiPlanar(0); break;
+        case PIXFMT_NV21: semiPlanar(1); break;
+        case PIXFMT_YUYV:
+            if (dst->format != PIXFMT_BGR24) return QVX_UNSUPPORTED;
+            gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
+                const uint8_t* pair = row(0, y) + (x & ~int64_t(1)) * 2;
+                return fromYuv(pair[x & 1 ? 2 : 0], pair[1], pair[3]);
+            });
+            break;
+        default: return QVX_UNSUPPORTED;
+    }
+    return QVX_OK;
+}
