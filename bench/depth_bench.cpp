@@ -6,7 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "calib/calibration_data.h"
-#include "depth/depth.h"
+#include "depth/pipeline.h"
 #include "process_memory.h"
 #include "support/scene.h"
 

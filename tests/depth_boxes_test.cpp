@@ -1,5 +1,6 @@
 // Rectangles that come with a capture: import at working size, and quarter turns there and back.
 #include "depth/boxes.h"
+#include "depth/pipeline.h"
 
 #include <gtest/gtest.h>
 
@@ -42,8 +43,8 @@ TEST(Boxes, ComeBackFromEveryTurn) {
         const bool quarter = angle % 180 != 0;
         dispRotateFacesBack(list.boxes, list.values, list.count, quarter ? 756 : 1008, quarter ? 1008 : 756, angle);
         for (int i = 0; i < 5; ++i) {
-            EXPECT_TRUE(engine.faceRects[i] == faces[i]) << angle << ' ' << i;
-            EXPECT_EQ(engine.faceValues[i], codes[i]) << angle << ' ' << i;
+            EXPECT_TRUE(engine.capture.faceRects[i] == faces[i]) << angle << ' ' << i;
+            EXPECT_EQ(engine.capture.faceValues[i], codes[i]) << angle << ' ' << i;
         }
     }
 }
@@ -72,13 +73,13 @@ TEST(Boxes, AreScaledAndLimited) {
     for (int count : {0, -1}) {
         request.faceCount = request.detectorCount = count;
         dispImportBoxes(&engine, main, request, &faces, &extra, 0, 1.0f);
-        EXPECT_EQ(engine.faceCount, 0);
-        EXPECT_EQ(engine.detectorCount, 0);
+        EXPECT_EQ(engine.capture.faceCount, 0);
+        EXPECT_EQ(engine.capture.detectorCount, 0);
     }
     request.faceCount = 3;
     request.faceValues = nullptr;
     dispImportBoxes(&engine, main, request, &faces, &extra, 0, 1.0f);
-    EXPECT_EQ(engine.faceCount, 0);
+    EXPECT_EQ(engine.capture.faceCount, 0);
 }
 
 }  // namespace

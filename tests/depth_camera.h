@@ -29,12 +29,11 @@ struct Camera {
         request.orientation = orientation;
         return take(main, aux, request);
     }
-    uint32_t take(const scene::Image& main, const scene::Image& aux, DisparityRequest request,
-                  SubjectMaskFinder* finder = nullptr) {
+    uint32_t take(const scene::Image& main, const scene::Image& aux, DisparityRequest request) {
         if (request.viewAngle == 0) request.viewAngle = 60;
-        return dispRunPipeline(engine.get(), &main.desc, &aux.desc, &request, request.orientation % 90 != 0, finder);
+        return dispRunPipeline(engine.get(), &main.desc, &aux.desc, &request, request.orientation % 90 != 0);
     }
-    const cv::Mat& map() const { return engine->disparity; }
+    const cv::Mat& map() const { return engine->capture.disparity; }
     int depthAt(float x, float y) const {  // fractions of the picture
         return map().at<uint8_t>(static_cast<int>(y * map().rows), static_cast<int>(x * map().cols));
     }

@@ -1,5 +1,6 @@
 // Repairs of a depth map by what the picture shows, on a made capture of a person before a wall.
-#include "depth/cleanup.h"
+#include "depth/face_region.h"
+#include "depth/optional/box_cleanup.h"
 
 #include <gtest/gtest.h>
 
@@ -216,8 +217,8 @@ TEST(CornerCleanup, FadesTheEndsOfAWidePicture) {
     cv::Mat confidence(756, 1008, CV_32SC1, cv::Scalar(16384));
     dispPostFinish(engine, &confidence);
     EXPECT_EQ(confidence.at<int32_t>(0, 0), 16384) << "only with a small face in the picture";
-    engine.faceCount = 1;
-    engine.faceRects[0] = {400, 300, 500, 400};
+    engine.capture.faceCount = 1;
+    engine.capture.faceRects[0] = {400, 300, 500, 400};
     dispPostFinish(engine, &confidence);
     EXPECT_EQ(confidence.at<int32_t>(0, 0), 1);
     EXPECT_LT(confidence.at<int32_t>(60, 100), 16384);

@@ -1,4 +1,4 @@
-// A disparity call answers 4 whenever an allocation fails, wherever that is, and the next one works again.
+// A disparity call answers 4 when an allocation fails that it can't do without, and the next one works again.
 #include "depth_camera.h"
 
 // The tests' own allocator functions stand before the C library's, for every library in the process. Sanitizers
@@ -49,20 +49,24 @@ TEST(DepthMemory, RunningOutAnywhereIsAnswered) {
         Camera camera(672, 504, 252, 189);
         ASSERT_EQ(camera.take(pair.main, pair.aux, orientation), 0u);
         const cv::Mat good = camera.map().clone();
-        camera.engine->mapsReady = false;
+        camera.engine->maps.mapsReady = false;
 
         allocationsLeft = INT64_MAX - 1;
         ASSERT_EQ(camera.take(pair.main, pair.aux, orientation), 0u);
         const int64_t needed = INT64_MAX - 1 - allocationsLeft;
         for (int64_t n = 1; n <= needed; n += 1 + needed / 60) {
-            camera.engine->mapsReady = false;
+            camera.engine->maps.mapsReady = false;
             failures = 0;
             allocationsLeft = n;
             const uint32_t status = camera.take(pair.main, pair.aux, orientation);
             allocationsLeft = INT64_MAX;
             if (!failures) continue;  // threads share memory differently each time
-            EXPECT_EQ(status, unsigned(QVX_NO_MEMORY)) << n << " of " << needed << " at " << orientation;
-            ASSERT_TRUE(camera.engine->disparityReady);
+            // Only the refinement can do without: its map is a little rougher.
+            if (status == QVX_OK)
+                EXPECT_LT(cv::norm(camera.map(), good, cv::NORM_L1), 4.0 * double(good.total())) << n;
+            else
+                EXPECT_EQ(status, unsigned(QVX_NO_MEMORY)) << n << " of " << needed << " at " << orientation;
+            ASSERT_TRUE(camera.engine->capture.disparityReady);
         }
         ASSERT_EQ(camera.take(pair.main, pair.aux, orientation), 0u);
         EXPECT_TRUE(sameMap(camera.map(), good));

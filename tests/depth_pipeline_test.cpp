@@ -1,9 +1,12 @@
 // The whole road from a made capture to its depth map.
 #include "depth/pipeline.h"
 
+#include <pthread.h>
+
 #include <opencv2/imgproc.hpp>
 
 #include "depth_camera.h"
+#include "nets_colour_net.h"
 
 namespace {
 
@@ -12,7 +15,7 @@ TEST(DepthPipeline, FindsTheDepthsOfAPhotograph) {
     Camera camera(4032, 3024, 1008, 756);
     ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
     ASSERT_EQ(camera.map().size(), cv::Size(1008, 756));
-    const double onePixel = 255.0 / camera.engine->disparityRange;
+    const double onePixel = 255.0 / camera.engine->capture.disparityRange;
     const int far = camera.depthAt(0.9f, 0.5f), near = camera.depthAt(0.5f, 0.5f);
     EXPECT_NEAR(far - near, (160 - 40) / 4 * onePixel, 2);
 
@@ -24,29 +27,50 @@ TEST(DepthPipeline, FindsTheDepthsOfAPhotograph) {
     EXPECT_EQ(cv::countNonZero(nearPixels), 0);
 }
 
+// The size asked for is for pictures of the camera's shape: maps scale both axes alike.
+TEST(DepthPipeline, FitsPicturesOfAnotherShape) {
+    for (cv::Size picture : {cv::Size(1344, 756), cv::Size(1008, 1008)}) {
+        const Pair pair(scene::wallAndSquare(picture.width, picture.height, 10, 50));
+        Camera camera(picture.width, picture.height, 504, 378);
+        ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
+        const cv::Size size = camera.map().size();
+        EXPECT_NEAR(double(size.width) / size.height, double(picture.width) / picture.height, 0.01);
+        const int far = camera.depthAt(0.9f, 0.5f), near = camera.depthAt(0.5f, 0.5f);
+        const cv::Mat found = camera.map() < (near + far) / 2;
+        const cv::Rect square(size.width / 3, size.height / 3, size.width / 3, size.height / 3);
+        const int shared = cv::countNonZero(found(square));
+        EXPECT_GT(double(shared) / (square.area() + cv::countNonZero(found) - shared), 0.95);
+    }
+}
+
 TEST(DepthPipeline, GivesTheSameMapOnAFreshAndOnAUsedHandle) {
     const Pair pair(scene::wallAndSquare(672, 504, 5, 25)), small(scene::wallAndSquare(320, 240, 3, 14));
     const Pair wide(scene::wallAndSquare(672, 378, 5, 25));
     Camera used(672, 504, 336, 252);
     int good = 0;
+    cv::Size size(336, 252);
     auto check = [&](const Pair& p, int orientation, const CaliRecord* calibration = nullptr) {
         Camera fresh(672, 504, 336, 252);
         for (Camera* camera : {&used, &fresh})
             if (calibration) bkimEngineSetCalibration(camera->engine.get(), calibration, sizeof *calibration);
         const uint32_t status = used.take(p.main, p.aux, orientation);
         EXPECT_EQ(status, fresh.take(p.main, p.aux, orientation)) << orientation;
-        EXPECT_EQ(used.map().size(), cv::Size(336, 252));
+        EXPECT_EQ(used.map().size(), size);
         EXPECT_TRUE(sameMap(used.map(), fresh.map())) << orientation;
         good += status == 0;
         return status;
     };
     for (int orientation : {0, 10, 0, 350, 170, 10, 90, 180, 270}) check(pair, orientation);
     EXPECT_EQ(check(pair, 45), unsigned(QVX_NOT_READY));
+    // Pictures of another shape, or smaller than the size asked for, have a working size of their own.
+    size = {320, 240};
     EXPECT_EQ(check(small, 0), 0u);
+    size = {672, 378};
     EXPECT_EQ(check(wide, 0), 0u);
+    size = {336, 252};
     EXPECT_EQ(check(pair, 10), 0u);
     EXPECT_GE(good, 10);
-    CaliRecord turned = used.engine->caliRecord;
+    CaliRecord turned = used.engine->camera.caliRecord;
     turned.rotation[2] = 0.02f;
     check(pair, 10, &turned);
 }
@@ -58,27 +82,27 @@ TEST(DepthPipeline, TurnsVerticalCamerasToo) {
     cv::rotate(capture.aux, capture.aux, cv::ROTATE_90_CLOCKWISE);
     const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV12), aux = scene::fromBgr(capture.aux, PIXFMT_NV12);
     Camera camera(1008, 756, 504, 378);
-    CaliRecord record = camera.engine->caliRecord;
+    CaliRecord record = camera.engine->camera.caliRecord;
     std::swap(record.translation[0], record.translation[1]);
     bkimEngineSetCalibration(camera.engine.get(), &record, sizeof record);
     for (int orientation : {270, 260}) {
         ASSERT_EQ(camera.take(main, aux, orientation), 0u) << orientation;
         ASSERT_EQ(camera.map().size(), cv::Size(504, 378));
         const int difference = camera.depthAt(0.5f, 0.1f) - camera.depthAt(0.5f, 0.5f);
-        EXPECT_NEAR(difference, 20 * 255 / camera.engine->disparityRange, 5) << orientation;
+        EXPECT_NEAR(difference, 20 * 255 / camera.engine->capture.disparityRange, 5) << orientation;
     }
 }
 
 TEST(DepthPipeline, WorksInSettingsThatNobodyMakesYet) {
     const Pair pair(scene::wallAndSquare(1344, 1008, 10, 50));
     Camera uncalibrated(1344, 1008), margin(1344, 1008);
-    uncalibrated.engine->calibrated = false;
-    margin.engine->auxMargin = true;  // the second view is searched beyond the main view's edges
+    uncalibrated.engine->camera.calibrated = false;
+    margin.engine->depthSettings.auxMargin = true;  // the second view is searched beyond the main view's edges
     for (Camera* camera : {&uncalibrated, &margin}) {
         ASSERT_EQ(camera->take(pair.main, pair.aux), 0u);
         EXPECT_EQ(camera->map().size(), cv::Size(672, 504));
         const int difference = camera->depthAt(0.9f, 0.5f) - camera->depthAt(0.5f, 0.5f);
-        EXPECT_NEAR(difference, 20 * 255 / camera->engine->disparityRange, 3);
+        EXPECT_NEAR(difference, 20 * 255 / camera->engine->capture.disparityRange, 3);
     }
     EXPECT_EQ(uncalibrated.take(pair.main, pair.aux, 10), unsigned(QVX_BAD_ARGUMENT));
 }
@@ -95,27 +119,17 @@ TEST(DepthPipeline, GivesUpTheFarEndOfTooWideARange) {
     Camera camera(1008, 756, 1008, 756);
     ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
     const int wallDepth = camera.depthAt(0.1f, 0.8f);
-    EXPECT_NEAR(wallDepth - camera.depthAt(0.5f, 0.8f), 56 * 255 / camera.engine->disparityRange, 4);
+    EXPECT_NEAR(wallDepth - camera.depthAt(0.5f, 0.8f), 56 * 255 / camera.engine->capture.disparityRange, 4);
     EXPECT_GE(camera.depthAt(0.5f, 0.1f), wallDepth - 2);
 }
 
-// Hands out a made mask in the place of the network's.
-struct MadeMask : SubjectMaskFinder {
-    cv::Mat mask;
-    int started = 0, finished = 0, abandoned = 0;
-    bool start(const ImageDesc&, int32_t) override { return ++started, true; }
-    bool finish(cv::Mat* out) override {
-        ++(out ? finished : abandoned);
-        if (out && !mask.empty()) mask.copyTo(*out);
-        return !mask.empty();
-    }
-};
+constexpr ColourRule kReddish = {-40, 0, 40, -5};
 
 TEST(DepthPipeline, GivesAFaceItsDepth) {
-    // A person in plain clothes, of whom the matcher sees only the face and the outline.
+    // A person in plain red, of whom the matcher sees only the face and the outline.
     scene::Scene s = scene::wallAndSquare(1344, 1008, 8, 40);
     const scene::Shape face = {scene::Shape::Ellipse, 572, 200, 200, 240, 40, {130, 150, 200}, 45};
-    const scene::Shape body = {scene::Shape::Rectangle, 422, 420, 500, 700, 40, {90, 90, 90}, 0};
+    const scene::Shape body = {scene::Shape::Rectangle, 422, 420, 500, 700, 40, {60, 70, 130}, 0};
     s.shapes.resize(1);
     s.shapes.insert(s.shapes.end(), {body, face});
     const Pair pair(s);
@@ -125,31 +139,33 @@ TEST(DepthPipeline, GivesAFaceItsDepth) {
     uint32_t code = 1;
     DisparityRequest request = {};
     request.faces = &rect, request.faceValues = &code, request.faceCount = 1;
-    MadeMask finder;
-    finder.mask = cv::Mat::zeros(378, 504, CV_8UC1);
-    cv::rectangle(finder.mask, cv::Rect(158, 158, 187, 220), 255, -1);
-    cv::ellipse(finder.mask, {252, 120}, {37, 45}, 0, 0, 360, 255, -1);
     Camera camera(1344, 1008, 504, 378);
-    ASSERT_EQ(camera.take(pair.main, pair.aux, request, &finder), 0u);
-    EXPECT_EQ(finder.finished, 1);
+    const auto take = [&](NetLoader loader) {
+        bkimEngineSetNetLoader(camera.engine.get(), kPhotoPersonNet, loader);
+        return camera.take(pair.main, pair.aux, request);
+    };
+    ASSERT_EQ(take(loadColourNet<kReddish>), 0u);
     const int faceDepth = camera.depthAt(0.5f, 0.32f);
-    EXPECT_NEAR(camera.depthAt(0.1f, 0.3f) - faceDepth, 12 * 255 / camera.engine->disparityRange, 3);
+    EXPECT_NEAR(camera.depthAt(0.1f, 0.3f) - faceDepth, 12 * 255 / camera.engine->capture.disparityRange, 3);
     EXPECT_EQ(cv::countNonZero(cv::abs(camera.map()(torso) - faceDepth) > 4), 0);
 
     // Without a mask: as a capture without faces, but the list stays.
-    finder.mask = cv::Mat();
-    ASSERT_EQ(camera.take(pair.main, pair.aux, request, &finder), 0u);
-    const cv::Mat withoutMask = camera.map().clone();
-    EXPECT_EQ(camera.engine->faceCount, 1);
-    EXPECT_EQ(camera.engine->faceRects[0].left, 222);
     ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
-    EXPECT_TRUE(sameMap(camera.map(), withoutMask));
+    const cv::Mat withoutFace = camera.map().clone();
+    for (const NetLoader loader : {refuseToLoad, loadNoNet}) {
+        ASSERT_EQ(take(loader), 0u);
+        EXPECT_TRUE(sameMap(camera.map(), withoutFace));
+        EXPECT_EQ(camera.engine->capture.faceCount, 1);
+        EXPECT_EQ(camera.engine->capture.faceRects[0].left, 222);
+    }
+    rect = {2000, 220, 2100, 420};
+    ASSERT_EQ(take(loadColourNet<kReddish>), 0u);
+    EXPECT_TRUE(sameMap(camera.map(), withoutFace)) << "a face outside the picture";
 
-    // A search that began is always ended.
+    // The call can end while the search goes on.
+    rect = {592, 220, 752, 420};
     const scene::Image black(PIXFMT_NV21, 1344, 1008);
-    EXPECT_EQ(camera.take(black, black, request, &finder), unsigned(QVX_NOT_READY));
-    EXPECT_EQ(finder.started, 3);
-    EXPECT_EQ(finder.abandoned, 1);
+    EXPECT_EQ(camera.take(black, black, request), unsigned(QVX_NOT_READY));
 }
 
 TEST(DepthPipeline, AnswersAFailureAndGoesOn) {
@@ -166,8 +182,8 @@ TEST(DepthPipeline, AnswersAFailureAndGoesOn) {
     RefocusEngine* engine = camera.engine.get();
     auto fails = [&](uint32_t expected, uint32_t status) {
         EXPECT_EQ(status, expected);
-        EXPECT_TRUE(engine->disparityReady);
-        EXPECT_TRUE(sameMap(engine->disparity, cv::Mat::zeros(252, 336, CV_8UC1)));
+        EXPECT_TRUE(engine->capture.disparityReady);
+        EXPECT_TRUE(sameMap(engine->capture.disparity, cv::Mat::zeros(252, 336, CV_8UC1)));
         EXPECT_EQ(camera.take(pair.main, pair.aux), 0u);
         EXPECT_TRUE(sameMap(camera.map(), good));
     };
@@ -180,6 +196,11 @@ TEST(DepthPipeline, AnswersAFailureAndGoesOn) {
     unmapped.plane[0] = nullptr;
     fails(QVX_BAD_ARGUMENT, dispRunPipelineA(engine, &pair.main.desc, nullptr, &upright));
     fails(QVX_BAD_ARGUMENT, dispRunPipelineA(engine, &pair.main.desc, &unmapped, &upright));
+    for (int32_t pitch : {671, 0, -672}) {
+        ImageDesc narrow = pair.main.desc;
+        narrow.pitch[1] = pitch;
+        fails(QVX_BAD_ARGUMENT, dispRunPipelineA(engine, &narrow, &pair.aux.desc, &upright));
+    }
     fails(QVX_NOT_READY, camera.take(black, black));
     fails(QVX_NOT_READY, camera.take(pair.main, pair.aux, 45));
 
@@ -191,7 +212,29 @@ TEST(DepthPipeline, AnswersAFailureAndGoesOn) {
     std::unique_ptr<RefocusEngine> renderer;
     ASSERT_EQ(bkimEngineCreate(&renderer, QVX_RENDER_ONLY), 0u);
     EXPECT_EQ(dispRunPipelineB(renderer.get(), &pair.main.desc, &pair.aux.desc, &tilted), unsigned(QVX_FAILED));
-    EXPECT_FALSE(renderer->disparityReady);
+    EXPECT_FALSE(renderer->capture.disparityReady);
+}
+
+// Apps call from threads of their own, which can have as little as this.
+TEST(DepthPipeline, NeedsLittleStack) {
+    struct Call {
+        Pair pair{scene::wallAndSquare(1344, 1008, 10, 50)};
+        Camera camera{1344, 1008, 1008, 756};
+        uint32_t status = 1;
+    } call;
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, 64 * 1024);
+    pthread_t thread;
+    auto body = [](void* c) -> void* {
+        Call& call = *static_cast<Call*>(c);
+        call.status = call.camera.take(call.pair.main, call.pair.aux);
+        return nullptr;
+    };
+    ASSERT_EQ(pthread_create(&thread, &attributes, body, &call), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
+    EXPECT_EQ(call.status, 0u);
 }
 
 }  // namespace

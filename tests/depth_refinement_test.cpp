@@ -113,7 +113,7 @@ TEST(Refinement, MovesEdgesOntoThoseOfThePicture) {
     ASSERT_EQ(dispRefine(pool.get(), task.solver.get(), confidence, &disparity), 0u);
     for (int x = 20; x < 300; ++x)
         EXPECT_NEAR(disparity.at<uint8_t>(110, x), thing.contains({x, 110}) ? 50 : 200, 6) << x;
-    EXPECT_EQ(dispRefine(pool.get(), nullptr, confidence, &disparity), unsigned(QVX_BAD_ARGUMENT));
+    EXPECT_EQ(dispRefine(pool.get(), nullptr, confidence, &disparity), 0u) << "smoothed alone";
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "depth/pipeline.h"
 #include "platform/numeric.h"
 
 namespace {
@@ -59,14 +60,14 @@ void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, int32_
 
 void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const DisparityRequest& request, BoxList* facesOut,
                      BoxList* extraOut, int32_t orientation, float scale) {
-    RefocusEngine& e = *engine;
-    e.faceCount = import(request.faces, request.faceValues, request.faceCount, 16, scale, e.faceRects, e.faceValues);
-    e.extraCount =
-        import(request.extraBoxes, request.extraValues, request.extraCount, 10, scale, e.extraRects, e.extraValues);
-    dispRotateBoxList(e.extraRects, e.extraCount, e.workHeight, e.workWidth, orientation);
-    dispRotateFaceList(e.faceRects, e.faceValues, e.faceCount, e.workHeight, e.workWidth, orientation);
-    *extraOut = {e.extraRects, e.extraValues, e.extraCount};
-    *facesOut = {e.faceRects, e.faceValues, e.faceCount};
+    CaptureResult& c = engine->capture;
+    c.faceCount = import(request.faces, request.faceValues, request.faceCount, 16, scale, c.faceRects, c.faceValues);
+    c.extraCount =
+        import(request.extraBoxes, request.extraValues, request.extraCount, 10, scale, c.extraRects, c.extraValues);
+    dispRotateBoxList(c.extraRects, c.extraCount, engine->workHeight, engine->workWidth, orientation);
+    dispRotateFaceList(c.faceRects, c.faceValues, c.faceCount, engine->workHeight, engine->workWidth, orientation);
+    *extraOut = {c.extraRects, c.extraValues, c.extraCount};
+    *facesOut = {c.faceRects, c.faceValues, c.faceCount};
 
     // Unlike faces, these are cut at the picture's edge.
     FaceRect inside[5];
@@ -76,11 +77,11 @@ void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const Dispari
         inside[i] = {std::max(b.left, 0), std::max(b.top, 0), std::min(b.right, main.width),
                      std::min(b.bottom, main.height)};
     }
-    e.detectorCount = import(inside, request.detectorValues, count, 5, scale, e.detectorRects, e.detectorValues);
+    c.detectorCount = import(inside, request.detectorValues, count, 5, scale, c.detectorRects, c.detectorValues);
 }
 
 void dispRotateDetectorBoxes(RefocusEngine* engine, BoxList* detectorOut, int32_t orientation) {
-    RefocusEngine& e = *engine;
-    dispRotateBoxList(e.detectorRects, e.detectorCount, e.workHeight, e.workWidth, orientation);
-    *detectorOut = {e.detectorRects, e.detectorValues, e.detectorCount};
+    CaptureResult& c = engine->capture;
+    dispRotateBoxList(c.detectorRects, c.detectorCount, engine->workHeight, engine->workWidth, orientation);
+    *detectorOut = {c.detectorRects, c.detectorValues, c.detectorCount};
 }

@@ -2,7 +2,10 @@
 // size and turned with the picture.
 #pragma once
 
-#include "engine/refocus_engine.h"
+#include "core/boxes.h"
+#include "still/refocus_engine.h"
+
+struct DisparityRequest;
 
 // Turn rectangles of a width x height picture clockwise with it, and the orientation codes of faces (1 to 4) too.
 // Any angle but 90, 180 and 270 changes nothing.

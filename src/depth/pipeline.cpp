@@ -3,23 +3,28 @@
 
 #include <algorithm>
 
-#include "calib/rectification.h"
+#include "calib/gamma_match.h"
+#include "calib/remap.h"
+#include "calib/splat.h"
+#include "calib/valid_spans.h"
 #include "depth/boxes.h"
-#include "depth/cleanup.h"
-#include "depth/pipeline_body.h"
+#include "depth/capture_geometry.h"
+#include "depth/face_cleanup.h"
+#include "depth/match_views.h"
+#include "depth/optional/box_cleanup.h"
+#include "depth/optional/depth_sensor.h"
 #include "depth/refinement.h"
+#include "depth/subject_mask.h"
 #include "depth/views.h"
 #include "platform/status.h"
 
 namespace {
 
-using Engine = RefocusEngine;
-
 // The bilateral solver on its way. The task reads images of the call, so the call can't end before it.
 class SolverInTheMaking {
 public:
     ~SolverInTheMaking() { wait(); }
-    void start(Engine* e, const cv::Mat& guideY, const cv::Mat& guideUV, const cv::Mat& subjectMask) {
+    void start(RefocusEngine* e, const cv::Mat& guideY, const cv::Mat& guideUV, const cv::Mat& subjectMask) {
         guideY_ = guideY, guideUV_ = guideUV, subjectMask_ = subjectMask;
         task_.pool = e->poolPairA.get();
         task_.guideY = &guideY_, task_.guideUV = &guideUV_, task_.subjectMask = &subjectMask_;
@@ -49,11 +54,11 @@ private:
 // size of the rectified views, and in that only part of B's rectified views is valid.
 class DepthRun {
 public:
-    DepthRun(Engine* engine, const ImageDesc& main, const ImageDesc& aux, const DisparityRequest& request,
-             bool anyAngle, SubjectMaskFinder* finder)
-        : e(*engine), main(main), aux(aux), request(request), anyAngle(anyAngle), finder(finder) {}
+    DepthRun(RefocusEngine* engine, const ImageDesc& main, const ImageDesc& aux, const DisparityRequest& request,
+             bool anyAngle)
+        : e(*engine), main(main), aux(aux), request(request), anyAngle(anyAngle) {}
     ~DepthRun() {
-        if (searching) finder->finish(nullptr);
+        if (searching) dispFinishMaskNet(pool, &subject, {}, nullptr);
     }
 
     uint32_t run() {
@@ -68,169 +73,188 @@ public:
 private:
     // Maps, working size and orientation, and the boxes in it.
     uint32_t setUp() {
-        if (e.calibrated) {
+        if (e.camera.calibrated) {
             const uint32_t status =
                 anyAngle ? dispRectifySetupB(&e, main.width, main.height, aux.width, aux.height, request.orientation)
                          : dispRectifySetupA(&e, main.width, main.height, aux.width, aux.height);
             if (status != QVX_OK) return status;
         } else {
             if (anyAngle) return QVX_BAD_ARGUMENT;
-            const cv::Size size = dispDeriveWorkingSize(e.sizeClass, main.width, main.height);
-            e.workWidth = e.canvasWidth = size.width;
-            e.workHeight = e.canvasHeight = size.height;
+            const cv::Size size = dispDeriveWorkingSize(e.depthSettings.sizeClass, main.width, main.height);
+            e.workWidth = size.width, e.workHeight = size.height;
             if (size.width < 1 || size.height < 1) return QVX_BAD_ARGUMENT;
         }
-        angle = anyAngle ? e.snappedAngle : request.orientation;
+        angle = anyAngle ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
-        searching = finder && faces.count > 0 && finder->start(main, angle);
+        searching = e.netLoader && seesAFace();
+        if (searching) dispStartMaskNet(&e, &main, &subject, angle);
         dispRotateDetectorBoxes(&e, &detected, angle);
         return QVX_OK;
     }
 
-    // The main view as it is (the guide) and both views rectified, all in working orientation.
-    uint32_t prepareViews() {
-        ParallelEngine* pool = e.poolWide.get();
-        cv::Mat luma, chroma, second;
-        uint32_t status = dispPrepareGuide(pool, main, nullptr, &luma, &chroma, e.workWidth, e.workHeight);
-        if (!status) status = turn(luma, Engine::GuideLuma);
-        if (!status) status = turn(chroma, Engine::GuideChroma);
-        if (status) return status;
-        // Holes are filled and edges found by the guide alone: all that can go on beside the matching.
-        if (!searching) solver.start(&e, e.work[Engine::GuideLuma], e.work[Engine::GuideChroma], noMask());
-
-        if (!e.calibrated) {
-            status = dispPrepareLuma(pool, aux, &second, e.workWidth, e.workHeight);
-            if (status) return status;
-            stereoGammaMatchA(&luma, &second, pool);
-            return turn(second, Engine::SecondView);
-        }
-        const cv::Size size = e.rectMaps[Engine::MainMapX].size();
-        cv::Mat rectLuma(size, CV_8UC1), rectChroma(size / 2, CV_8UC2);
-        second.create(e.rectMaps[Engine::AuxMapX].size(), CV_8UC1);
-        status = (anyAngle ? caliRemapPairB : caliRemapPairA)(&e, &main, &aux, rectLuma, second, rectChroma);
-        if (!status) status = turn(rectLuma, Engine::RectLuma);
-        if (!status) status = turn(rectChroma, Engine::RectChroma);
-        if (!status) status = turn(second, Engine::RectSecondView);
-        if (!status && anyAngle) status = findValidSpans();
-        return status;
+    bool seesAFace() const {
+        cv::Rect picture(0, 0, e.workWidth, e.workHeight);
+        if (angle % 180 != 0) std::swap(picture.width, picture.height);
+        return std::any_of(faces.boxes, faces.boxes + faces.count, [&](const FaceRect& face) {
+            return !(cv::Rect({face.left, face.top}, cv::Point(face.right, face.bottom)) & picture).empty();
+        });
     }
 
-    uint32_t turn(const cv::Mat& image, int to) { return dispRotateView(e.poolWide.get(), image, &e.work[to], angle); }
-
-    cv::Mat noMask() const { return cv::Mat::zeros(e.work[Engine::GuideLuma].size(), CV_8UC1); }
-
-    // Which part of the rectified main view's rows and columns shows the picture.
-    uint32_t findValidSpans() {
-        ParallelEngine* pool = e.poolWide.get();
-        const uint32_t status = dispRotateView(pool, e.rectMaps[Engine::MainValidMask], &valid, angle);
+    // The main view as it is (the guide) and both views rectified, all in working orientation.
+    uint32_t prepareViews() {
+        uint32_t status = dispPrepareGuide(pool, main, searching ? &guideColour : nullptr, &guideLuma, &guideChroma,
+                                           e.workWidth, e.workHeight);
         if (status) return status;
-        e.resultRowSpans = Buffer<ValidSpan>(valid.rows);
-        e.resultColSpans = Buffer<ValidSpan>(valid.cols);
-        cv::Mat filled = cv::Mat::zeros(valid.size(), CV_8UC1);
-        const int32_t pitch = static_cast<int32_t>(valid.step[0]);
-        caliRowValidSpanFill(pool, 8, valid.data, valid.cols, valid.rows, pitch, e.resultRowSpans.data(), filled.data);
-        caliColValidSpan(pool, 8, filled.data, valid.cols, valid.rows, pitch, e.resultColSpans.data());
+        if (!e.camera.calibrated) {
+            status = dispPrepareLuma(pool, aux, &second, e.workWidth, e.workHeight);
+            if (status) return status;
+            stereoGammaMatchA(&guideLuma, &second, pool);
+        }
+        status = turn(&guideLuma);
+        if (!status) status = turn(&guideChroma);
+        if (!status && searching) status = turn(&guideColour);
+        if (status) return status;
+        // Holes are filled and edges found by the guide alone: all that can go on beside the matching.
+        if (!searching) solver.start(&e, guideLuma, guideChroma, noMask());
+        if (!e.camera.calibrated) {
+            luma = guideLuma, chroma = guideChroma;
+            return turn(&second);
+        }
+
+        const cv::Size size = e.maps.rectMaps[RectificationMaps::MainMapX].size();
+        luma.create(size, CV_8UC1), chroma.create(size / 2, CV_8UC2);
+        second.create(e.maps.rectMaps[RectificationMaps::AuxMapX].size(), CV_8UC1);
+        status = (anyAngle ? caliRemapPairB : caliRemapPairA)(&e.maps, &main, &aux, luma, second, chroma, pool);
+        if (!status) status = turn(&luma);
+        if (!status) status = turn(&chroma);
+        if (!status) status = turn(&second);
+        if (status || !anyAngle) return status;
+
+        // Which part of the rectified main view's rows shows the picture.
+        valid = e.maps.rectMaps[RectificationMaps::MainValidMask];
+        status = turn(&valid);
+        if (status) return status;
+        e.maps.resultRowSpans = Buffer<ValidSpan>(valid.rows);
+        caliRowValidSpan(pool, 8, valid.data, valid.cols, valid.rows, static_cast<int32_t>(valid.step[0]),
+                         e.maps.resultRowSpans.data());
         return QVX_OK;
     }
 
+    // Into working orientation.
+    uint32_t turn(cv::Mat* image) { return dispRotateView(pool, *image, image, angle); }
+
+    cv::Mat noMask() const { return cv::Mat::zeros(guideLuma.size(), CV_8UC1); }
+
     // Disparities and what belongs to them, in the guide's geometry.
     uint32_t match() {
-        PipelineBodyArgs body;
-        body.engine = &e;
-        body.anyAngle = anyAngle;
-        body.pictureLongSide = std::max(main.width, main.height);
-        body.viewAngle = request.viewAngle;
-        body.luma = e.work[e.calibrated ? Engine::RectLuma : Engine::GuideLuma];
-        body.chroma = e.work[e.calibrated ? Engine::RectChroma : Engine::GuideChroma];
-        body.secondView = e.work[e.calibrated ? Engine::RectSecondView : Engine::SecondView];
-        if (!anyAngle) body.offset = {e.auxOffsetX, e.auxOffsetY};
-        if (angle % 180 != 0) std::swap(body.offset.x, body.offset.y);
-        body.valid = valid;
-        body.wantCandidates = searching;
-        uint32_t status = dispPipelineBody(body);
+        MatchViewsArgs views;
+        views.engine = &e;
+        views.anyAngle = anyAngle;
+        views.picture = {main.width, main.height};
+        views.viewAngle = request.viewAngle;
+        views.luma = luma, views.chroma = chroma, views.secondView = second;
+        if (!anyAngle && e.camera.calibrated) views.offset = e.maps.auxOffset;
+        if (angle % 180 != 0) std::swap(views.offset.x, views.offset.y);
+        views.valid = valid;
+        views.orientation = angle;
+        views.faces = faces;
+        views.wantCandidates = searching;
+        uint32_t status = anyAngle ? uint32_t(QVX_OK) : readSensor(&views);
+        if (!status) status = dispMatchViews(views);
         if (status) return status;
-        disparityOffset = body.disparityOffset, disparityRange = body.disparityRange;
-        disparity = body.disparity, confidence = body.confidence;
-        candidate = body.candidate, support = body.support;
-        if (!e.calibrated) return QVX_OK;
+        disparityOffset = views.disparityOffset, disparityRange = views.disparityRange;
+        disparity = views.disparity, confidence = views.confidence;
+        candidate = views.candidate, support = views.support;
+        if (!e.camera.calibrated) return QVX_OK;
 
-        // Where nobody asks for the other two maps, the disparity stands in for them.
-        if (!anyAngle)
-            return caliSplatBackA(&e, &disparity, &confidence, searching ? &candidate : &disparity,
-                                  searching ? &support : &disparity, angle);
-        const cv::Size size = e.work[Engine::GuideLuma].size();
-        const cv::Mat from[] = {disparity, confidence, searching ? candidate : disparity,
-                                searching ? support : disparity};
-        disparity = cv::Mat(size, CV_8UC1);
-        confidence = cv::Mat(size, CV_32SC1);
-        candidate = searching ? cv::Mat(size, CV_8UC1) : disparity;
-        support = searching ? cv::Mat(size, CV_8UC1) : disparity;
-        return caliSplatBackB(&e, &from[0], &from[1], &from[2], &from[3], &disparity, &confidence, &candidate, &support,
-                              angle);
+        cv::Mat *const third = searching ? &candidate : nullptr, *const fourth = searching ? &support : nullptr;
+        if (!anyAngle) return caliSplatBackA(&e.maps, &disparity, &confidence, third, fourth, angle, pool);
+        const cv::Size size = guideLuma.size();
+        disparity = cv::Mat(size, CV_8UC1), confidence = cv::Mat(size, CV_32SC1);
+        if (searching) candidate = cv::Mat(size, CV_8UC1), support = cv::Mat(size, CV_8UC1);
+        return caliSplatBackB(&e.maps, &views.disparity, &views.confidence, &views.candidate, &views.support,
+                              &disparity, &confidence, third, fourth, angle, pool);
+    }
+
+    // A depth sensor's map of the main picture, if the engine has one.
+    uint32_t readSensor(MatchViewsArgs* views) {
+        if (!stereoCheckDepth16(&e)) return QVX_OK;
+        cv::Size size(e.sensor.depth16Width, e.sensor.depth16Height);
+        if (angle % 180 != 0) std::swap(size.width, size.height);
+        views->sensorRange.create(size, CV_8UC1), views->sensorConfidence.create(size, CV_8UC1);
+        return stereoPrepareDepthGuide(&e, views->picture, &views->sensorRange, &views->sensorConfidence, angle);
     }
 
     uint32_t cleanUp() {
         CleanupImages images;
-        images.pool = e.poolWide.get();
-        images.luma = e.work[Engine::GuideLuma], images.chroma = e.work[Engine::GuideChroma];
+        images.pool = pool;
+        images.luma = guideLuma, images.chroma = guideChroma;
         images.support = support, images.candidate = candidate;
         images.disparity = disparity, images.confidence = confidence;
         if (searching) {
             searching = false;
             images.mask = noMask();
-            const bool found = finder->finish(&images.mask);
-            if (found)
+            const cv::Size size = images.mask.size();
+            const cv::Rect part = dispSubjectRect(detected.boxes, detected.count, size, size);
+            const bool found = dispFinishMaskNet(pool, &subject, part, &images.mask) == QVX_OK;
+            if (found) {
                 dispBoostMaskNearBoxes(images.chroma, &images.mask, faces, extra);
-            else
+                dispRefineMask(pool, guideColour, &images.mask);
+            } else {
                 images.mask = cv::Mat();
+            }
             solver.start(&e, images.luma, images.chroma, found ? images.mask : noMask());
         }
         uint32_t status = QVX_OK;
-        if (e.optionalCleanup) status = dispPostOptional(images, 250);
+        if (e.depthSettings.optionalCleanup) status = dispPostOptional(images, 250);
         if (!status && !images.mask.empty()) status = dispPostFaces(images, faces, detected, disparityRange);
         if (!status && extra.count > 0) status = dispPostBoxes(images, faces, extra);
-        if (!status && e.finishing && !anyAngle) dispPostFinish(e, &confidence);
+        if (!status && e.depthSettings.finishing && !anyAngle) dispPostFinish(e, &confidence);
         dispZeroToOne(&confidence);
         return status;
     }
 
     // Refines the map and hands it to the engine in the capture's own orientation.
     uint32_t finish() {
-        ParallelEngine* pool = e.poolWide.get();
-        uint32_t status = solver.collect(&e.solver);
-        if (!status) status = dispRefine(pool, e.solver.get(), confidence, &disparity);
+        std::shared_ptr<BilateralSolver> made;
+        uint32_t status = solver.collect(&made);
+        if (!status) status = dispRefine(pool, made.get(), confidence, &disparity);
         if (status) return status;
+        CaptureResult& result = e.capture;
         double lowest = 255, highest = 0;
         cv::minMaxLoc(disparity, &lowest, &highest);
-        e.disparityMin = static_cast<int32_t>(lowest);
-        e.disparityMax = static_cast<int32_t>(highest);
-        e.disparityOffset = disparityOffset;
-        e.disparityRange = disparityRange;
-        dispRotateFacesBack(e.faceRects, e.faceValues, e.faceCount, disparity.cols, disparity.rows, angle);
+        result.disparityMin = static_cast<int32_t>(lowest);
+        result.disparityMax = static_cast<int32_t>(highest);
+        result.disparityOffset = disparityOffset;
+        result.disparityRange = disparityRange;
+        dispRotateFacesBack(result.faceRects, result.faceValues, result.faceCount, disparity.cols, disparity.rows,
+                            angle);
         status = dispRotateResultBack(pool, &disparity, angle);
-        if (!status) e.disparity = disparity;
+        if (!status) result.disparity = disparity;
         return status;
     }
 
-    Engine& e;
+    RefocusEngine& e;
+    ParallelEngine* const pool = e.poolWide.get();
     const ImageDesc &main, &aux;
     const DisparityRequest& request;
     const bool anyAngle;
-    SubjectMaskFinder* const finder;
-    bool searching = false;  // the finder has begun and was not asked for its mask yet
+    MaskNetTask subject;
+    bool searching = false;  // for the subject; its mask was not collected yet
 
     int32_t angle = 0;  // the clockwise turn into working orientation
     BoxList faces = {}, extra = {}, detected = {};
-    cv::Mat valid;                                      // pipeline B: where the rectified main view is
+    cv::Mat guideLuma, guideChroma, guideColour;  // the last only while searching
+    cv::Mat luma, chroma, second;  // the views to match: rectified, or as they are without a calibration
+    cv::Mat valid;                 // pipeline B: where the rectified main view is
     cv::Mat disparity, confidence, candidate, support;  // of the guide's size
     int32_t disparityOffset = 0, disparityRange = 0;
     SolverInTheMaking solver;
 };
 
 bool isPhotograph(const ImageDesc* image) {
-    return image && isSemiPlanar420(image->format) && image->width > 1 && image->height > 1 && image->plane[0] &&
-           image->plane[1];
+    return image && isSemiPlanar420(image->format) && image->width > 1 && image->height > 1 && hasPlanes(*image);
 }
 
 bool fits(const ImageDesc* main, const ImageDesc* aux, const DisparityRequest* request) {
@@ -238,35 +262,32 @@ bool fits(const ImageDesc* main, const ImageDesc* aux, const DisparityRequest* r
 }
 
 // What a failed call leaves: a flat map, with which a render gives the picture back as it was.
-void leaveFlatMap(Engine* e) {
+void leaveFlatMap(RefocusEngine* e) {
+    CaptureResult& result = e->capture;
+    result.disparity.release();  // whatever happens, an earlier photograph's map is gone
     if (e->workWidth < 1 || e->workHeight < 1) return;
-    const uint32_t status = guarded([&]() -> uint32_t {
-        e->disparity.create(e->workHeight, e->workWidth, CV_8UC1);
-        e->disparity.setTo(0);
+    guarded([&]() -> uint32_t {
+        result.disparity = cv::Mat::zeros(e->workHeight, e->workWidth, CV_8UC1);
         return QVX_OK;
     });
-    if (status != QVX_OK) e->disparity.release();
-    e->disparityReady = status == QVX_OK;
+    result.disparityReady = !result.disparity.empty();
 }
 
 }  // namespace
 
 uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                         const DisparityRequest* request, bool anyAngle, SubjectMaskFinder* finder) {
+                         const DisparityRequest* request, bool anyAngle) {
     if (!engine) return QVX_BAD_ARGUMENT;
     if (engine->mode != QVX_FULL) return QVX_FAILED;
     const int32_t orientation = request ? request->orientation : 0;
     if (!anyAngle && orientation != 0 && orientation != 90 && orientation != 180 && orientation != 270)
         return QVX_BAD_ARGUMENT;
-    engine->mainImage = main;
-    engine->auxImage = aux;
     const uint32_t status = guarded([&]() -> uint32_t {
         if (!fits(main, aux, request)) return QVX_BAD_ARGUMENT;
-        return DepthRun(engine, *main, *aux, *request, anyAngle, finder).run();
+        return DepthRun(engine, *main, *aux, *request, anyAngle).run();
     });
-    engine->mainImage = engine->auxImage = nullptr;
     if (status == QVX_OK)
-        engine->disparityReady = true;
+        engine->capture.disparityReady = true;
     else
         leaveFlatMap(engine);
     return status;
@@ -274,10 +295,10 @@ uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const Ima
 
 uint32_t dispRunPipelineA(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
                           const DisparityRequest* request) {
-    return dispRunPipeline(engine, main, aux, request, false, nullptr);
+    return dispRunPipeline(engine, main, aux, request, false);
 }
 
 uint32_t dispRunPipelineB(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
                           const DisparityRequest* request) {
-    return dispRunPipeline(engine, main, aux, request, true, nullptr);
+    return dispRunPipeline(engine, main, aux, request, true);
 }

@@ -1,21 +1,49 @@
-// The road from a captured pair to the engine's depth map.
+// From two photographs of one moment to the depth map of the main one.
+//
+// The way of a photograph, file by file:
+//   capture_geometry  the working size, and maps that bring both views row to row (calib/rectification)
+//   boxes             the faces that came with it
+//   subject_mask      who stands there, found while the views are matched; only with a face in the picture
+//   views             both pictures at the working size and upright; remapped by calib/remap
+//   match_views       what the calibration left over (calib/self_calibration), then the matching (stereo/stereo_stage)
+//   face_cleanup      repairs around a face; face_region: close to it
+//   refinement        holes filled, edges moved onto the picture's, noise gone
+// optional/ holds what other settings and a depth sensor would add.
+//
+// The map stays in the engine (`capture`, with its range, offset and faces): 8 bits a pixel at the working size and in
+// the main picture's orientation, 0 where nothing is known, near things darker than far ones.
 #pragma once
 
-#include "depth/depth.h"
+#include "still/refocus_engine.h"
 
-// Finds the subject of a capture with faces while the views are matched.
-class SubjectMaskFinder {
-public:
-    virtual ~SubjectMaskFinder() = default;
-    // angle: the clockwise turn into working orientation, in which the engine's faces are already. Its detected
-    // subjects still lie in the picture as it came; they are turned before finish(). False: this capture gets no mask.
-    virtual bool start(const ImageDesc& main, int32_t angle) = 0;
-    // Waits for the search that start() began; called once for each. mask has the working size and orientation: 0 to
-    // 255, how likely a pixel belongs to the subject. Null when the call has failed meanwhile. False without a mask.
-    virtual bool finish(cv::Mat* mask) = 0;
+// One run of a depth pipeline. Boxes lie in the main picture, in pixels.
+struct DisparityRequest {
+    int32_t orientation;  // degrees
+    float viewAngle;      // degrees, above 0
+    uint64_t reserved[2];
+    FaceRect* faces;
+    uint32_t* faceValues;
+    int32_t faceCount;
+    FaceRect* extraBoxes;
+    uint32_t* extraValues;
+    int32_t extraCount;
+    FaceRect* detectorBoxes;
+    uint32_t* detectorValues;
+    int32_t detectorCount;
 };
 
-// Both pipelines. finder may be null. A capture whose subject was not found is treated as one without faces; the
-// engine keeps the face list all the same.
+// Works out the map for a capture taken at 0, 90, 180 or 270 degrees (A) or at any other angle (B). The engine
+// must be QVX_FULL and calibrated. The images are both NV21 or both NV12.
+//
+// Answers 1 for an engine that only renders, 2 for arguments that don't fit, 4 when memory runs out, 5 when the
+// views can't be brought together, else the status of the stage that failed. After a failure the engine holds an
+// all-zero map that counts as ready, so that a later render gives the picture back unchanged. The engine stays
+// usable in every case.
+uint32_t dispRunPipelineA(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
+                          const DisparityRequest* request);
+uint32_t dispRunPipelineB(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
+                          const DisparityRequest* request);
+// Both. With a face in the picture and a network in the engine, the subject is searched for and kept in one piece; if
+// that fails, the capture is treated as one without faces. The engine keeps the face list all the same.
 uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                         const DisparityRequest* request, bool anyAngle, SubjectMaskFinder* finder);
+                         const DisparityRequest* request, bool anyAngle);

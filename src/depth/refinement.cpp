@@ -6,8 +6,9 @@
 #include <numeric>
 
 #include "core/domain_transform.h"
-#include "platform/image_ops.h"
+#include "platform/median.h"
 #include "platform/status.h"
+#include "platform/tones.h"
 
 namespace {
 
@@ -179,8 +180,7 @@ uint32_t bilatRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Ma
 
 uint32_t dispRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Mat& confidence, cv::Mat* disparity) {
     return guarded([&]() -> uint32_t {
-        const uint32_t status = bilatRefine(pool, solver, confidence, disparity);
-        if (status != QVX_OK) return status;
+        bilatRefine(pool, solver, confidence, disparity);  // without memory for it the map stays as it is: go on
         cv::Mat median(disparity->size(), CV_8UC1);
         const uint32_t filtered =
             imgMedianFilter(pool, 8, disparity->data, static_cast<int32_t>(disparity->step[0]), median.data,

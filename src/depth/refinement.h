@@ -4,7 +4,8 @@
 #include <memory>
 
 #include "core/bilateral_solver.h"
-#include "engine/refocus_engine.h"
+#include "platform/task_pool.h"
+#include "quorvex_velantra.h"
 
 // The bilateral solver of a capture depends only on the picture, so a task makes it while the views are matched.
 struct BilateralSolverTask {

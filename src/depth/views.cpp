@@ -3,7 +3,10 @@
 
 #include <algorithm>
 
-#include "platform/image_ops.h"
+#include "platform/color_bands.h"
+#include "platform/resize.h"
+#include "platform/rotate.h"
+#include "platform/scale.h"
 
 namespace {
 
@@ -41,13 +44,6 @@ uint32_t resizeChroma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
 }
 
 }  // namespace
-
-cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height) {
-    const int32_t limit = sizeClass == 1 ? 1008 : sizeClass == 2 ? 800 : sizeClass == 3 ? 640 : 1080;
-    int32_t divisor = 1;
-    while (std::max(width, height) / divisor > limit) ++divisor;
-    return {width / divisor & ~1, height / divisor & ~1};
-}
 
 uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H) {
     luma->create(H, W, CV_8UC1);

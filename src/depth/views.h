@@ -6,10 +6,6 @@
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
 
-// The working size for a picture when the camera's settings give none: an even-sized fraction 1 / n of it whose long
-// side is at most 1080, or 1008, 800 or 640 for size class 1, 2 or 3.
-cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height);
-
 // The main picture at W x H: luma, chroma at half size (always V before U) and, unless null, colour (BGR). All
 // outputs are created. 3 when the picture is neither NV12 nor NV21.
 uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* colour, cv::Mat* luma, cv::Mat* chroma,

@@ -1,14 +1,15 @@
 // Repairs around extra boxes, in overexposed areas and towards the picture's ends.
+#include "depth/optional/box_cleanup.h"
+
 #include <algorithm>
+#include <opencv2/imgproc.hpp>
 #include <vector>
 
-#include <opencv2/imgproc.hpp>
-
-#include "depth/cleanup.h"
 #include "depth/histogram.h"
 #include "depth/skin.h"
-#include "platform/image_ops.h"
+#include "platform/min_max.h"
 #include "platform/status.h"
+#include "platform/tones.h"
 
 namespace {
 
@@ -168,10 +169,10 @@ uint32_t dispPostOptional(CleanupImages& images, int32_t brightLimit) {
 
 void dispPostFinish(const RefocusEngine& engine, cv::Mat* confidence) {
     const int32_t rows = confidence->rows, cols = confidence->cols;
-    if (engine.finishingFaceSizeCheck) {
-        if (engine.faceCount < 1) return;
-        for (int32_t i = 0; i < engine.faceCount; ++i) {
-            const FaceRect& f = engine.faceRects[i];
+    if (engine.depthSettings.finishingFaceSizeCheck) {
+        if (engine.capture.faceCount < 1) return;
+        for (int32_t i = 0; i < engine.capture.faceCount; ++i) {
+            const FaceRect& f = engine.capture.faceRects[i];
             const float side = static_cast<float>(std::max(f.right - f.left, f.bottom - f.top));
             if (side / static_cast<float>(std::max(rows, cols)) > 0.18f) return;
         }

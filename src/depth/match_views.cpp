@@ -1,26 +1,30 @@
 // Self-calibration, alignment, matching, and the way back from the aligned views.
-#include "depth/pipeline_body.h"
+#include "depth/match_views.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <vector>
 
-#include "calib/rectification.h"
+#include "calib/align_views.h"
+#include "calib/perspective_warp.h"
 #include "calib/self_calibration.h"
+#include "calib/valid_spans.h"
+#include "depth/optional/depth_sensor.h"
 #include "platform/status.h"
-#include "stereo/stereo.h"
+#include "stereo/stereo_stage.h"
 
 namespace {
 
 int32_t pitchOf(const cv::Mat& m) { return static_cast<int32_t>(m.step[0]); }
 
 // Of the main camera, in pixels of the working view.
-float focalLength(const PipelineBodyArgs& args, int32_t longSide) {
-    const CaliRecord& record = args.engine->caliRecordCopy;
-    const float picture = static_cast<float>(args.pictureLongSide);
-    const float focal = args.engine->calibrated ? (record.fxA + record.fyA) * 0.5f
-                                                : picture / (2 * std::tan(args.viewAngle * 3.1415927f / 180.0f * 0.5f));
+float focalLength(const MatchViewsArgs& args, int32_t longSide) {
+    const RectifyCamera& camera = args.engine->maps.calib.cameraA;
+    const float picture = static_cast<float>(std::max(args.picture.width, args.picture.height));
+    const float focal = args.engine->camera.calibrated
+                            ? (camera.fx + camera.fy) * 0.5f
+                            : picture / (2 * std::tan(args.viewAngle * 3.1415927f / 180.0f * 0.5f));
     return focal * static_cast<float>(longSide) / picture;
 }
 
@@ -70,9 +74,31 @@ void limitRange(SelfCalibArgs* found) {
     found->minDisparity = std::max(least, found->maxDisparity - kWidest);
 }
 
+// Hands the sensor's maps to the matcher as it needs them: aligned like the main view, with the disparities expected.
+uint32_t guideBySensor(MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage) {
+    RefocusEngine* e = args.engine;
+    const cv::Size size = args.luma.size();
+    const cv::Mat homography(3, 3, CV_64F, const_cast<double*>(found.H1));
+    const uint32_t status = stereoWarpGuideMaps(e, size.width, size.height, homography, &args.sensorRange,
+                                                &args.sensorConfidence);
+    if (status != QVX_OK) return status;
+    stage->guideUsable = true;
+    stage->guideMode = e->sensor.guideMode;
+    std::copy(std::begin(e->sensor.guideBoxes), std::end(e->sensor.guideBoxes), stage->guideBoxes);
+    stage->orientation = args.orientation;
+    stage->faces = args.faces;
+    stage->guideRange = args.sensorRange;
+    stage->guideDisparity = cv::Mat::zeros(args.sensorRange.size(), CV_8UC1);
+    int32_t shift, count;
+    stereoGuideDisparity(e, args.picture, args.orientation, args.sensorRange, size.height, size.width, found.matchesOut,
+                         found.matchCount, found.minDisparity, found.maxDisparity, &shift, &count,
+                         &stage->guideDisparity, &stage->K, &stage->offset);
+    return QVX_OK;
+}
+
 }  // namespace
 
-uint32_t dispPipelineBody(PipelineBodyArgs& args) {
+uint32_t dispMatchViews(MatchViewsArgs& args) {
     RefocusEngine& e = *args.engine;
     const cv::Mat &luma = args.luma, &chroma = args.chroma, &second = args.secondView;
     if (!e.poolWide || !luma.isContinuous() || !second.isContinuous()) return QVX_BAD_ARGUMENT;
@@ -89,7 +115,7 @@ uint32_t dispPipelineBody(PipelineBodyArgs& args) {
         found.img1 = first.data, found.img2 = seen.data;
         found.width = cols, found.height = rows, found.pitch = pitchOf(luma);
         found.focal = focalLength(args, longSide);
-        found.useTwoFocal = e.calibrated;
+        found.useTwoFocal = e.camera.calibrated;
         uint32_t status = caliSelfCalibrate(found);
         if (status != QVX_OK) return status;
         if (std::abs(int64_t(found.minDisparity)) > longSide || std::abs(int64_t(found.maxDisparity)) > longSide)
@@ -124,9 +150,11 @@ uint32_t dispPipelineBody(PipelineBodyArgs& args) {
         if (status != QVX_OK) return status;
 
         StereoLevelParams level;
-        status = stereoInitLevelParams(&level, e.stereoLevels == 4 ? 3 : e.stereoLevels);
+        const bool sensor = !args.sensorRange.empty();
+        const int32_t levels = e.depthSettings.stereoLevels;
+        status = stereoInitLevelParams(&level, levels == 4 && !sensor ? 3 : levels);
         if (status != QVX_OK) return status;
-        level.costMode = e.stereoFlag;
+        level.costMode = e.depthSettings.stereoFlag;
         stage.pool = pool;
         stage.p = &level;
         stage.roi = window;
@@ -134,9 +162,15 @@ uint32_t dispPipelineBody(PipelineBodyArgs& args) {
         stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
         stage.rowSpans = spans.data();
         stage.dispMap.create(luma.size(), CV_8UC1);
-        stage.rawDispMap.create(luma.size(), CV_8UC1);
         stage.confMap.create(luma.size(), CV_32SC1);
-        stage.textureMap.create(luma.size(), CV_8UC1);
+        if (args.wantCandidates) {
+            stage.rawDispMap.create(luma.size(), CV_8UC1);
+            stage.textureMap.create(luma.size(), CV_8UC1);
+        }
+        if (sensor) {
+            status = guideBySensor(args, found, &stage);
+            if (status != QVX_OK) return status;
+        }
         status = (args.anyAngle ? stereoStageB : stereoStageA)(stage);
         if (status != QVX_OK) return status;
         args.disparityOffset = stage.shiftOut;

@@ -1,22 +1,28 @@
-// From two rectified views to disparities: takes out what the calibration left over, then matches.
+// From two views to disparities: takes out what the calibration left over, then matches.
 #pragma once
 
 #include <opencv2/core.hpp>
 
-#include "engine/refocus_engine.h"
+#include "core/boxes.h"
+#include "still/refocus_engine.h"
 
-struct PipelineBodyArgs {
+struct MatchViewsArgs {
     RefocusEngine* engine = nullptr;
     bool anyAngle = false;  // pipeline B: only part of each row is valid
 
-    int32_t pictureLongSide = 0;  // of the main picture as it came, pixels
-    float viewAngle = 0;          // degrees; used without a calibration
+    cv::Size picture;     // the main picture as it came, pixels
+    float viewAngle = 0;  // degrees; used without a calibration
 
     // In working orientation, without row padding. The second view may be larger than the main one, which lies at
     // `offset` in it (pipeline A).
     cv::Mat luma, chroma, secondView;
     cv::Point offset;
     cv::Mat valid;  // pipeline B: 0 where the main view has no picture
+
+    // A depth sensor's maps in working orientation; empty without one. See optional/depth_sensor.h.
+    cv::Mat sensorRange, sensorConfidence;
+    int32_t orientation = 0;  // the turn into it
+    BoxList faces = {};
 
     // Results in the geometry of luma; `candidate` and `support` are made only on demand.
     bool wantCandidates = false;
@@ -25,4 +31,4 @@ struct PipelineBodyArgs {
 };
 
 // 2 for views that don't fit, 4 when memory runs out, 5 when the views can't be brought together.
-uint32_t dispPipelineBody(PipelineBodyArgs& args);
+uint32_t dispMatchViews(MatchViewsArgs& args);

@@ -1,0 +1,20 @@
+// Fills gaps and outliers around a face from their surroundings.
+#pragma once
+
+#include "depth/face_cleanup.h"
+
+// A face with its surroundings: grown by f1 to f4 of its size (left, right, top, bottom of the upright face), and
+// `outer` by margin pixels more. Both are cut at the image's edge.
+void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_t margin, FaceRect* outer, int32_t rows,
+                    int32_t cols, float f1, float f2, float f3, float f4);
+
+// What dispPostFaces found out about near pixels outside the mask.
+enum FaceClass : uint8_t {
+    kClassOther = 0,
+    kClassThin = 64,
+    kClassSolid = 128,     // an area of its own
+    kClassDoubtful = 192,  // connected to the face, thin
+    kClassDoubtfulSolid = 255
+};
+// Does so when the region is clean enough for it. 0 or 4.
+uint32_t dispPostFaceHelper(CleanupImages& images, const cv::Mat& classes, const FaceRect& outer);
