@@ -6,9 +6,9 @@
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
-#include "engine/refocus_engine.h"
 #include "process_memory.h"
 #include "render/render.h"
+#include "still/refocus_engine.h"
 #include "support/scene.h"
 
 namespace {

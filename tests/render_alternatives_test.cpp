@@ -1,11 +1,11 @@
 // What no exported call turns on: render types 1 and 2, spot masks, grain.
 #include <gtest/gtest.h>
 
-#include "engine/refocus_engine.h"
-#include "render/chains.h"
-#include "render/grain.h"
+#include "render/optional/grain.h"
+#include "render/optional/spots.h"
+#include "render/optional/type12_chains.h"
 #include "render/render.h"
-#include "render/spots.h"
+#include "still/refocus_engine.h"
 #include "support/scene.h"
 
 namespace {

@@ -5,12 +5,13 @@
 #include <opencv2/imgproc.hpp>
 
 #include "render/blur_map.h"
+#include "render/blur_map_edges.h"
 #include "render/depth_edges.h"
 #include "render/full_size.h"
 #include "render/highlight.h"
 #include "render/map_kernels.h"
+#include "render/optional/smooth.h"
 #include "render/renderer.h"
-#include "render/smooth.h"
 #include "render/window_median.h"
 
 namespace {
@@ -38,18 +39,17 @@ TEST(BlurMap, ReachesFartherBehindTheFocusThanBefore) {
     for (const auto& c : cases) {
         BokehRenderer r;
         r.gamma = 1.5f;
-        r.lumaLevelCount = 22;
         r.memory = std::make_unique<WorkMemory>(1 << 20);
         r.depthMap = WorkImage(nullptr, 60, 80, CV_8U);
         r.depthMap.colRange(0, 40).setTo(112);
         r.depthMap.colRange(40, 80).setTo(240);
-        r.levelMap = WorkImage(nullptr, 60, 80, CV_8U);
+        r.workY = WorkImage(nullptr, 60, 80, CV_8U);
         r.edgeMap = r.workingMap();
         r.edgeMap.setTo(0);
-        bokehBuildBlurMap(&r, c.focus);
-        EXPECT_EQ(r.blurTop, c.top) << c.focus;
-        EXPECT_EQ(r.blurStart, c.start) << c.focus;
-        EXPECT_EQ(r.levelMap.at<uint8_t>(30, c.focus == 112 ? 5 : 75) == 1, c.focus == 112 || c.focus == 240)
+        const BlurMap map = bokehBuildBlurMap(r, c.focus, 22);
+        EXPECT_EQ(map.range.top, c.top) << c.focus;
+        EXPECT_EQ(map.range.start, c.start) << c.focus;
+        EXPECT_EQ(map.levels.at<uint8_t>(30, c.focus == 112 ? 5 : 75) == 1, c.focus == 112 || c.focus == 240)
             << c.focus;
     }
 }

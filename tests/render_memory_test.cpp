@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <new>
 
-#include "engine/refocus_engine.h"
 #include "render/render.h"
+#include "still/refocus_engine.h"
 #include "support/scene.h"
 
 namespace {
@@ -42,9 +42,9 @@ bool equal(const ImageDesc& a, const ImageDesc& b) {
 TEST(RenderMemory, RunningOutLeavesThePhotograph) {
     std::unique_ptr<RefocusEngine> engine;
     ASSERT_EQ(bkimEngineCreate(&engine, QVX_FULL), 0u);
-    engine->disparity = cv::Mat(48, 64, CV_8U, cv::Scalar(200));
-    engine->disparity.colRange(0, 32).setTo(60);
-    engine->disparityReady = true;
+    engine->capture.disparity = cv::Mat(48, 64, CV_8U, cv::Scalar(200));
+    engine->capture.disparity.colRange(0, 32).setTo(60);
+    engine->capture.disparityReady = true;
 
     cv::Mat picture(120, 160, CV_8UC3);
     cv::randu(picture, 0, 256);

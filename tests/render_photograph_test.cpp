@@ -7,8 +7,8 @@
 #include <cstring>
 #include <functional>
 
-#include "engine/disparity_blob.h"
-#include "engine/refocus_engine.h"
+#include "still/disparity_blob.h"
+#include "still/refocus_engine.h"
 #include "support/scene.h"
 
 namespace {
@@ -131,17 +131,29 @@ TEST(Render, FindsSmallThingsBeforeAPlainWall) {
 }
 
 TEST(Render, HasNoHaloAroundABrightSubject) {
-    // White before a black wall, with the true depth map.
+    // White before a black wall.
     const cv::Rect subject(300, 200, 200, 200);
     cv::Mat picture(600, 800, CV_8UC3, cv::Scalar::all(20));
     picture(subject).setTo(cv::Scalar::all(230));
-    const cv::Mat map = twoDepths({400, 300}, 200, 60, {150, 100, 100, 100});
     const scene::Image src = scene::fromBgr(picture, PIXFMT_NV21);
-    scene::Image dst(PIXFMT_NV21, 800, 600);
-    ASSERT_EQ(render(makeEngine().get(), blobOf(map), src.desc, {400, 300, 64}, &dst.desc), 0u);
-    const cv::Mat row = luma(dst.desc).row(300);
-    expectWithin(row.colRange(0, 300 - 8), 19, 24);
-    expectWithin(row.colRange(300 + 8, 400), 229, 230);
+    const struct {
+        const char* map;
+        cv::Size size;
+        cv::Rect subject;
+        int darkest, brightest;  // of the wall
+    } cases[] = {
+        {"true", {400, 300}, {150, 100, 100, 100}, 19, 24},
+        {"coarse, its subject 8 pixels too small", {200, 150}, {77, 52, 46, 46}, 17, 28},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.map);
+        scene::Image dst(PIXFMT_NV21, 800, 600);
+        const Blob blob = blobOf(twoDepths(c.size, 200, 60, c.subject));
+        ASSERT_EQ(render(makeEngine().get(), blob, src.desc, {400, 300, 64}, &dst.desc), 0u);
+        const cv::Mat row = luma(dst.desc).row(300);
+        expectWithin(row.colRange(0, 300 - 8), c.darkest, c.brightest);
+        expectWithin(row.colRange(300 + 8, 400), 229, 230);
+    }
 }
 
 struct Refusal {
@@ -198,6 +210,16 @@ TEST(Render, RefusesWhatItCantWriteTo) {
     EXPECT_EQ(bokehRender(engine.get(), blob.data(), 1, nullptr, &param, &larger.desc), QVX_BAD_ARGUMENT);
     EXPECT_EQ(bokehRender(engine.get(), nullptr, 0, &src.desc, &param, &larger.desc), QVX_BAD_ARGUMENT);
 
+    // Formats that nothing is rendered to, with and without an effect.
+    for (const int intensity : {64, 0}) {
+        scene::Image planar(PIXFMT_NV21, 128, 96, 0, 7);
+        planar.desc.format = PIXFMT_I420;
+        planar.desc.plane[2] = planar.desc.plane[1] + 64;
+        planar.desc.pitch[2] = planar.desc.pitch[1];
+        EXPECT_EQ(render(engine.get(), blob, src.desc, {10, 10, intensity}, &planar.desc), QVX_UNSUPPORTED);
+        expectWithin(luma(planar.desc), 7, 7);
+    }
+
     scene::Image dst(PIXFMT_NV21, 128, 96, 0, 7);
     const auto full = makeEngine(QVX_EFFECT_REFOCUS, QVX_FULL);
     EXPECT_EQ(render(full.get(), blob, src.desc, param, &dst.desc), QVX_NOT_READY);
@@ -212,8 +234,8 @@ TEST(Render, KeepsTheFirstMapAndSixteenFaces) {
     const scene::Image src = checkers(128, 96);
     scene::Image first(PIXFMT_NV21, 128, 96), second(PIXFMT_NV21, 128, 96);
     ASSERT_EQ(render(engine.get(), blobOf(map, faces), src.desc, {10, 10, 64}, &first.desc), 0u);
-    EXPECT_EQ(engine->faceCount, 16);
-    EXPECT_EQ(engine->faceRects[15].bottom, 79);
+    EXPECT_EQ(engine->capture.faceCount, 16);
+    EXPECT_EQ(engine->capture.faceRects[15].bottom, 79);
     // Until the engine is reset, another blob isn't even read.
     ASSERT_EQ(render(engine.get(), Blob(3), src.desc, {10, 10, 64}, &second.desc), 0u);
     EXPECT_TRUE(equal(luma(first.desc), luma(second.desc)));

@@ -4,8 +4,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/image_ops.h"
+#include "platform/box_mean.h"
+#include "platform/min_max.h"
 #include "platform/numeric.h"
+#include "platform/tones.h"
+#include "render/blur_map_edges.h"
 #include "render/map_kernels.h"
 #include "render/renderer.h"
 #include "render/window_median.h"
@@ -76,13 +79,12 @@ struct Smoothing {
     int strong;           // blur values above are strong
     int nearer;           // depth codes below are well in front of the focus
 
-    Smoothing(const BokehRenderer* r, int focus, const BlurCurve& curve) {
-        const int levels = r->lumaLevelCount;
-        const bool quarter = r->settings.quarterSize;
+    Smoothing(const RenderSettings& settings, int focus, const BlurCurve& curve, int levels) {
+        const bool quarter = settings.quarterSize;
         reach = quarter ? levels >> 1 : levels > 13 ? 9 : (levels >> 1) + 3;
         softness = quarter ? reach / 3 : reach < 5 ? reach - 2 : 3;
         float step = float(curve.top - curve.start) / float(levels);
-        if (r->settings.layoutMode == 1) step *= 0.5f;
+        if (settings.layoutMode == 1) step *= 0.5f;
         strong = std::min(saturateToInt<int>(step * float(levels) * 0.25f + float(curve.start)),
                           saturateToInt<int>((quarter ? 2 : 3) * step + float(curve.start)));
         const int first = std::max(curve.firstStrong(), 1);
@@ -95,7 +97,7 @@ struct Smoothing {
 void bokehSmoothBlurMap(const cv::Mat& depth, const cv::Mat& radius, const Smoothing& s, MHandle memory,
                         cv::Mat& complement, cv::Mat& blur) {
     WorkImage mask(memory, depth.rows, depth.cols, CV_8U), widened(memory, depth.rows, depth.cols, CV_8U);
-    max3x3(nullptr, complement, widened);
+    maxFilter(nullptr, complement, widened, Window::Square3);
 
     // Strongly blurred things in front of the focus, grown, with soft borders.
     bokehThresholdBelow(nullptr, depth, mask, s.nearer);
@@ -116,18 +118,17 @@ void bokehSmoothBlurMap(const cv::Mat& depth, const cv::Mat& radius, const Smoot
     bokehMaskBlend(nullptr, radius, blur, blur, mask);
 }
 
-DepthSizeMaps depthSizeMaps(BokehRenderer* r, int focus, const BlurCurve& curve) {
-    const cv::Mat& depth = r->depthMap;
-    const MHandle memory = *r->memory;
+DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& curve, int32_t discs) {
+    const cv::Mat& depth = r.depthMap;
+    const MHandle memory = *r.memory;
     auto image = [&](int rows) { return WorkImage(memory, rows, depth.cols, CV_8U); };
     DepthSizeMaps maps = {image(depth.rows), image(depth.rows), image(depth.rows)};
 
-    const LevelTables tables = bokehBlurMapLevels(curve, focus, r->settings);
-    const Smoothing smoothing(r, focus, curve);
-    const int rampRadius =
-        int(std::min<int64_t>(int64_t(r->lumaLevelCount) * depth.cols / r->levelMap.cols, depth.cols));
+    const LevelTables tables = bokehBlurMapLevels(curve, focus, r.settings);
+    const Smoothing smoothing(r.settings, focus, curve, discs);
+    const int rampRadius = int(std::min<int64_t>(int64_t(discs) * depth.cols / r.workY.cols, depth.cols));
     const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + 1);
-    forOverlappingBands(r->pool, depth.rows, margin, [&](const cv::Range& wide, const cv::Range& own) {
+    forOverlappingBands(r.pool, depth.rows, margin, [&](const cv::Range& wide, const cv::Range& own) {
         WorkImage radius = image(wide.size()), ramp = image(wide.size()), complement = image(wide.size()),
                   blur = image(wide.size());
         const cv::Mat band = depth.rowRange(wide);
@@ -151,28 +152,28 @@ DepthSizeMaps depthSizeMaps(BokehRenderer* r, int focus, const BlurCurve& curve)
 
 }  // namespace
 
-BlurCompanions bokehBuildBlurMap(BokehRenderer* r, int focus) {
+BlurMap bokehBuildBlurMap(const BokehRenderer& r, int focus, int32_t discs) {
     uint32_t low, high;
-    imgHistPercentileRange(&r->depthMap, &low, &high, 20);
-    const BlurCurve curve(focus - int(low), int(high) - focus, r->gamma);
-    r->blurStart = curve.start;
-    r->blurTop = curve.top;
+    imgHistPercentileRange(&r.depthMap, &low, &high, 20);
+    const BlurCurve curve(focus - int(low), int(high) - focus, r.gamma);
+    const DepthSizeMaps maps = depthSizeMaps(r, focus, curve, discs);
 
-    const DepthSizeMaps maps = depthSizeMaps(r, focus, curve);
-    WorkImage levels = r->workingMap();
-    fitMap(r->pool, maps.blur, levels);
+    BlurMap map;
+    map.levels = WorkImage(nullptr, r.workY.rows, r.workY.cols, CV_8U);
+    map.range = {curve.start, curve.top, discs};
+    map.ramp = r.workingMap();
+    map.complement = r.workingMap();
+    fitMap(r.pool, maps.ramp, map.ramp);
+    fitMap(r.pool, maps.complement, map.complement);
+    WorkImage levels = r.workingMap();
+    fitMap(r.pool, maps.blur, levels);
     if (maps.blur.size() == levels.size()) {
-        bokehBlurMapMedian<3>(r->pool, levels, r->levelMap, r->edgeMap);
-    } else if (r->settings.layoutMode != 1 && 2 * levels.cols == r->src.width) {
-        const float step = float(curve.top - curve.start) / float(r->lumaLevelCount);
-        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, step, &levels);
-        bokehBlurMapMedian<4>(r->pool, levels, r->levelMap, ring);
+        bokehBlurMapMedian<3>(r.pool, levels, map.levels, r.edgeMap);
+    } else if (r.settings.layoutMode != 1 && 2 * levels.cols == r.src.width) {
+        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, map.range, &levels, &map.complement);
+        bokehBlurMapMedian<4>(r.pool, levels, map.levels, ring);
     } else {
-        bokehBlurMapMedian<4>(r->pool, levels, r->levelMap, r->edgeMap);
+        bokehBlurMapMedian<4>(r.pool, levels, map.levels, r.edgeMap);
     }
-
-    BlurCompanions companions = {r->workingMap(), r->workingMap()};
-    fitMap(r->pool, maps.ramp, companions.ramp);
-    fitMap(r->pool, maps.complement, companions.complement);
-    return companions;
+    return map;
 }

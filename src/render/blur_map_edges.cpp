@@ -1,4 +1,6 @@
-// Where the blur map meets depth edges: it is pulled to the borders that the picture shows.
+// A weighted median of eight pixels together, which each take the blur of neighbours that look like them.
+#include "render/blur_map_edges.h"
+
 #include <hwy/highway.h>
 
 #include <algorithm>
@@ -7,9 +9,8 @@
 #include <cstring>
 #include <vector>
 
-#include "platform/image_ops.h"
+#include "platform/min_max.h"
 #include "platform/numeric.h"
-#include "render/blur_map.h"
 #include "render/map_kernels.h"
 #include "render/renderer.h"
 
@@ -147,30 +148,38 @@ void bokehGuidedWeightedMedian(ParallelEngine* pool, const GuidedMedianArgs& arg
     forRows(pool, args.src.rows, [&](int y) { median.row(y); });
 }
 
-WorkImage bokehRefineBlurMapEdges(BokehRenderer* r, const cv::Mat& blurMap, float step, WorkImage* levels) {
-    const int strong = std::min(saturateToInt<int>(step * float(r->lumaLevelCount) * 0.25f + float(r->blurStart)),
-                                saturateToInt<int>(2 * step + float(r->blurStart)));
+WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse, const BlurRange& range,
+                                  WorkImage* levels, WorkImage* complement) {
+    const float step = range.step(), start = float(range.start);
+    const int strong = std::min(saturateToInt<int>(step * float(range.discs) * 0.25f + start),
+                                saturateToInt<int>(2 * step + start));
 
     // Inside strongly blurred regions nobody sees the borders.
-    WorkImage ring = r->workingMap();
+    WorkImage ring = r.workingMap();
     {
-        const MHandle memory = *r->memory;
-        WorkImage above(memory, blurMap.rows, blurMap.cols, CV_8U), core(memory, blurMap.rows, blurMap.cols, CV_8U);
-        bokehThresholdAbove(nullptr, blurMap, above, strong);
-        if (imgMinFilterBandsB(r->pool, 8, &above, &core) != QVX_OK) throw std::bad_alloc();
-        fitMap(r->pool, core, ring);
+        const MHandle memory = *r.memory;
+        WorkImage above(memory, coarse.rows, coarse.cols, CV_8U), core(memory, coarse.rows, coarse.cols, CV_8U);
+        bokehThresholdAbove(nullptr, coarse, above, strong);
+        minFilter(r.pool, above, core, Window::Disc4);
+        fitMap(r.pool, core, ring);
     }
 
-    forRows(r->pool, ring.rows, [&](int y) {
-        const uint8_t* edge = r->edgeMap.ptr(y);
+    forRows(r.pool, ring.rows, [&](int y) {
+        const uint8_t* edge = r.edgeMap.ptr(y);
         uint8_t* o = ring.ptr(y);
         for (int x = 0, cols = ring.cols; x < cols; ++x) o[x] = uint8_t(edge[x] * (o[x] < 255));
     });
 
-    WorkImage refined = r->workingMap();
-    const cv::Mat chroma = chromaOf(r->src);  // one pair a pixel at the working size
-    const int threshold = saturateToInt<int>(1.2f * float(r->blurStart));
-    bokehGuidedWeightedMedian(r->pool, {*levels, r->workY, chroma, ring, refined, 19, threshold, 24, 16, 8});
+    WorkImage refined = r.workingMap();
+    const cv::Mat chroma = chromaOf(r.src);  // one pair a pixel at the working size
+    const int threshold = saturateToInt<int>(1.2f * start);
+    bokehGuidedWeightedMedian(r.pool, {*levels, r.workY, chroma, ring, refined, 19, threshold, 24, 16, 8});
+    forRows(r.pool, refined.rows, [&](int y) {
+        const uint8_t *before = levels->ptr(y), *after = refined.ptr(y);
+        uint8_t* c = complement->ptr(y);
+        for (int x = 0, cols = refined.cols; x < cols; ++x)
+            c[x] = std::max(c[x], uint8_t(after[x] < before[x] ? std::min(127 - after[x], 126) : 0));
+    });
     *levels = std::move(refined);
     return ring;
 }

@@ -1,184 +1,172 @@
-// The chain behind every ordinary refocused photograph.
+// Discs, blur, and the way back to the photograph's size.
+#include "render/default_chain.h"
+
 #include <algorithm>
 
-#include "platform/image_ops.h"
-#include "render/blur_map.h"
-#include "render/chains.h"
-#include "render/disc_blur.h"
+#include "platform/box_mean.h"
+#include "platform/min_max.h"
 #include "render/full_size.h"
-#include "render/grain.h"
 #include "render/highlight.h"
 #include "render/map_kernels.h"
-#include "render/spots.h"
+#include "render/optional/grain.h"
+#include "render/optional/spots.h"
 #include "render/window_median.h"
 
 namespace {
 
-// Blur values from one disc size to the next.
-float levelStep(const BokehRenderer* r, int32_t levels) { return float(r->blurTop - r->blurStart) / float(levels); }
-
-bool isTwiceWorkingSize(const BokehRenderer* r) {
-    return r->dst.width == 2 * r->workY.cols && r->dst.height == 2 * r->workY.rows;
+bool isTwiceWorkingSize(const BokehRenderer& r) {
+    return r.dst.width == 2 * r.workY.cols && r.dst.height == 2 * r.workY.rows;
 }
 
 // A working map at half the photograph's sides, which it normally has.
-const cv::Mat& atHalfSize(BokehRenderer* r, const cv::Mat& map, WorkImage* own) {
-    const cv::Size half(r->dst.width / 2, r->dst.height / 2);
+const cv::Mat& atHalfSize(const BokehRenderer& r, const cv::Mat& map, WorkImage* own) {
+    const cv::Size half(r.dst.width / 2, r.dst.height / 2);
     if (map.size() == half) return map;
-    *own = WorkImage(*r->memory, half.height, half.width, CV_8U);
-    fitMap(r->pool, map, *own);
+    *own = WorkImage(*r.memory, half.height, half.width, CV_8U);
+    fitMap(r.pool, map, *own);
     return *own;
 }
 
-// Rows of the level map with softer borders than the blur itself has. The outermost 3 are only right at the
-// picture's border.
-WorkImage softLevels(BokehRenderer* r, const cv::Range& rows) {
-    auto image = [&] { return WorkImage(*r->memory, rows.size(), r->levelMap.cols, CV_8U); };
+// Rows of the blur map with softer borders than the blur itself has. The outermost 3 are only right at the picture's
+// border.
+WorkImage softLevels(const BokehRenderer& r, const cv::Mat& levels, const cv::Range& rows) {
+    auto image = [&] { return WorkImage(*r.memory, rows.size(), levels.cols, CV_8U); };
     WorkImage once = image(), twice = image();
-    boxMean(nullptr, r->levelMap.rowRange(rows), once, 2);
+    boxMean(nullptr, levels.rowRange(rows), once, 2);
     boxMean(nullptr, once, twice, 1);
     return twice;
 }
 
 }  // namespace
 
-void bokehPrepareApertures(BokehRenderer* r, int32_t radius) {
+RenderDiscs bokehPrepareApertures(int32_t radius) {
     const int32_t diameter = std::max(radius, 3) | 1;
-    bokehPrepareApertures(r, diameter, 2 * std::max(diameter >> 2, 1) + 1);
+    return bokehPrepareApertures(diameter, 2 * std::max(diameter >> 2, 1) + 1);
 }
 
-void bokehPrepareApertures(BokehRenderer* r, int32_t lumaDiameter, int32_t chromaDiameter) {
-    r->lumaDiameter = lumaDiameter;
-    r->chromaDiameter = chromaDiameter;
-    r->lumaApertures = bokehBuildApertureSet(r->lumaDiameter, discRowElements(r->lumaDiameter));
-    r->chromaApertures = bokehBuildApertureSet(r->chromaDiameter, discRowElements(r->chromaDiameter));
-    r->lumaLevelCount = int32_t(r->lumaApertures.size());
-    r->chromaLevelCount = int32_t(r->chromaApertures.size());
+RenderDiscs bokehPrepareApertures(int32_t lumaDiameter, int32_t chromaDiameter) {
+    return {lumaDiameter, chromaDiameter, bokehBuildApertureSet(lumaDiameter, discRowElements(lumaDiameter)),
+            bokehBuildApertureSet(chromaDiameter, discRowElements(chromaDiameter))};
 }
 
-void bokehOnSettingsChange(BokehRenderer* r) {
-    r->highlightMap = r->workingMap();
-    bokehHighlightMap(r->pool, r->workY, r->blurLevel, r->highlightIntensity, r->highlightMap);
-    if (r->settings.morphSwitch) {
-        bokehMorphChain(r->pool, r->highlightMap, r->workY, 0, r->morphTuning);
-    } else if (drawsLights(r->settings)) {
-        r->spotMap = r->workingMap();
-        bokehMorphType12(r->pool, r->highlightMap, r->spotMap, r->morphTuning.spotSize);
+WorkImage bokehOnSettingsChange(const BokehRenderer& r) {
+    WorkImage highlights = r.workingMap();
+    bokehHighlightMap(r.pool, r.workY, r.blurLevel, r.highlightIntensity, highlights);
+    if (r.settings.morphSwitch) bokehMorphChain(r.pool, highlights, r.workY, 0, r.morphTuning);
+    return highlights;
+}
+
+BlurPlan bokehBlurMapDefault(const BokehRenderer& r, const RenderDiscs& discs, int focus) {
+    BlurMap map = bokehBuildBlurMap(r, focus, int32_t(discs.luma.size()));
+    WorkImage highlights = bokehOnSettingsChange(r);  // then: where weights are too large for one byte
+    BlurPlan plan = {std::move(map.levels), map.range, r.workingMap(CV_16S), WorkImage()};
+    bokehApertureWeightMap(r.pool, map.ramp, highlights, map.complement, plan.weights, highlights,
+                           discs.luma.back().area);
+    if (r.settings.layoutMode == 1 || !r.settings.plainLumaBlur) {
+        plan.blendMask = r.workingMap();
+        boxMean(r.pool, highlights, plan.blendMask, discs.lumaDiameter / 2);
     }
+    return plan;
 }
 
-void bokehBlurMapDefault(BokehRenderer* r, int focus) {
-    WorkImage overflow;
-    {
-        const BlurCompanions maps = bokehBuildBlurMap(r, focus);
-        bokehOnSettingsChange(r);
-        overflow = std::move(r->highlightMap);
-        r->weights = WorkImage(*r->memory, r->levelMap.rows, r->levelMap.cols, CV_16S);
-        bokehApertureWeightMap(r->pool, maps.ramp, overflow, maps.complement, r->weights, overflow,
-                               r->lumaApertures.back().area);
-    }
-    if (r->settings.layoutMode == 1 || !r->settings.plainLumaBlur) {
-        r->blendMask = r->workingMap();
-        boxMean(r->pool, overflow, r->blendMask, r->lumaDiameter / 2);
-    }
-}
-
-void blurLuma(BokehRenderer* r, FlatBlocks flatBlocks) {
-    const BlurLevelTable levels =
-        bokehBlurLevelTable(r->blurStart, r->lumaLevelCount, levelStep(r, r->lumaLevelCount));
-    const cv::Mat* mask = r->blendMask.empty() ? nullptr : &r->blendMask;
-    r->outY = r->workingMap();
-    const DiscBlurArgs args = {r->pool, *r->memory, r->levelMap, r->weights, r->workY, r->workY, r->outY, mask,
-                               r->lumaApertures, levels, flatBlocks};
+WorkImage blurLuma(const BokehRenderer& r, const RenderDiscs& discs, const BlurPlan& plan, FlatBlocks flatBlocks) {
+    const int32_t count = int32_t(discs.luma.size());
+    const BlurLevelTable levels = bokehBlurLevelTable(plan.range.start, count, plan.range.step());
+    const cv::Mat* mask = plan.blendMask.empty() ? nullptr : &plan.blendMask;
+    WorkImage out = r.workingMap();
+    const DiscBlurArgs args = {r.pool, *r.memory, plan.levels, plan.weights, r.workY, r.workY, out, mask,
+                               discs.luma, levels, flatBlocks};
     // The estimates of the table kernels are worth their while where rows are whole blocks.
-    const bool wholeBlocks = r->workY.cols % 4 == 0;
+    const bool wholeBlocks = r.workY.cols % 4 == 0;
     if (mask)
         wholeBlocks ? bokehTableBlur(args) : bokehApertureBlur(args);
     else
         wholeBlocks ? bokehTableBlurPlain(args) : bokehApertureBlurPlain(args);
-    r->blendMask = {};
+    return out;
 }
 
-void repairSeams(BokehRenderer* r) {
-    WorkImage repaired = r->workingMap();
-    forOverlappingBands(r->pool, repaired.rows, 4, [&](const cv::Range& wide, const cv::Range& own) {
-        auto image = [&] { return WorkImage(*r->memory, wide.size(), repaired.cols, CV_8U); };
-        const cv::Mat levels = r->levelMap.rowRange(wide);
+WorkImage blurChroma(const BokehRenderer& r, const RenderDiscs& discs, const BlurPlan& plan, FlatBlocks flatBlocks) {
+    const int32_t count = int32_t(discs.chroma.size());
+    const BlurLevelTable levels = bokehBlurLevelTable(plan.range.start, count, plan.range.step(count + 1));
+    WorkImage out(*r.memory, r.workVU.rows, r.workVU.cols, CV_8UC2);
+    bokehTableBlurChroma({r.pool, *r.memory, plan.levels, plan.weights, r.workVU, r.workVU, out, nullptr, discs.chroma,
+                          levels, flatBlocks});
+    return out;
+}
+
+WorkImage repairSeams(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& luma) {
+    WorkImage repaired = r.workingMap();
+    forOverlappingBands(r.pool, repaired.rows, 4, [&](const cv::Range& wide, const cv::Range& own) {
+        auto image = [&] { return WorkImage(*r.memory, wide.size(), repaired.cols, CV_8U); };
+        const cv::Mat levels = plan.levels.rowRange(wide);
         WorkImage highest = image(), lowest = image(), seams = image();
-        max3x3(nullptr, levels, highest);
-        if (imgMinFilterBandsA(nullptr, 1, &levels, &lowest) != QVX_OK) throw std::bad_alloc();
-        bokehDiffMask(nullptr, lowest, highest, seams, r->blurStart);
-        max3x3(nullptr, seams, highest);
-        bokehMaskedSmooth3x3(nullptr, r->outY.rowRange(wide), lowest, highest);
+        maxFilter(nullptr, levels, highest, Window::Square3);
+        minFilter(nullptr, levels, lowest, Window::Square7);
+        bokehDiffMask(nullptr, lowest, highest, seams, plan.range.start);
+        maxFilter(nullptr, seams, highest, Window::Square3);
+        bokehMaskedSmooth3x3(nullptr, luma.rowRange(wide), lowest, highest);
         keepOwnRows(lowest, wide, own, repaired);
     });
-    r->outY = std::move(repaired);
+    return repaired;
 }
 
-void blurChroma(BokehRenderer* r, FlatBlocks flatBlocks) {
-    const BlurLevelTable levels =
-        bokehBlurLevelTable(r->blurStart, r->chromaLevelCount, levelStep(r, r->chromaLevelCount + 1));
-    r->outVU = WorkImage(*r->memory, r->workVU.rows, r->workVU.cols, CV_8UC2);
-    bokehTableBlurChroma({r->pool, *r->memory, r->levelMap, r->weights, r->workVU, r->workVU, r->outVU, nullptr,
-                          r->chromaApertures, levels, flatBlocks});
-    r->weights = {};
-}
-
-void enlargeResult(BokehRenderer* r, bool keepsFocus) {
-    cv::Mat luma = lumaOf(r->dst), chroma = chromaOf(r->dst);
-    if (!keepsFocus) {
-        fitMap(r->pool, r->outY, luma);
-        fitMap(r->pool, r->outVU, chroma);
-        return;
-    }
-    const cv::Mat ownLuma = lumaOf(r->src), ownChroma = chromaOf(r->src);
-    const float step = levelStep(r, r->lumaLevelCount);
+void enlargeResult(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& blurredLuma,
+                   const cv::Mat& blurredChroma) {
+    cv::Mat luma = lumaOf(r.dst), chroma = chromaOf(r.dst);
+    const cv::Mat ownLuma = lumaOf(r.src), ownChroma = chromaOf(r.src);
+    const int start = plan.range.start;
+    const float step = plan.range.step();
     if (!isTwiceWorkingSize(r)) {
-        WorkImage largeLuma(*r->memory, luma.rows, luma.cols, CV_8U), own;
-        WorkImage largeChroma(*r->memory, chroma.rows, chroma.cols, CV_8UC2);
-        fitMap(r->pool, r->outY, largeLuma);
-        fitMap(r->pool, r->outVU, largeChroma);
-        const WorkImage soft = softLevels(r, cv::Range(0, r->levelMap.rows));
+        WorkImage largeLuma(*r.memory, luma.rows, luma.cols, CV_8U), own;
+        WorkImage largeChroma(*r.memory, chroma.rows, chroma.cols, CV_8UC2);
+        fitMap(r.pool, blurredLuma, largeLuma);
+        fitMap(r.pool, blurredChroma, largeChroma);
+        const WorkImage soft = softLevels(r, plan.levels, cv::Range(0, plan.levels.rows));
         const cv::Mat& levels = atHalfSize(r, soft, &own);
-        bokehFocusBandBlend(r->pool, ownLuma, levels, r->blurStart, largeLuma, luma, step);
-        bokehFocusBandBlend(r->pool, ownChroma, levels, r->blurStart, largeChroma, chroma, step);
+        bokehFocusBandBlend(r.pool, ownLuma, levels, start, largeLuma, luma, step);
+        bokehFocusBandBlend(r.pool, ownChroma, levels, start, largeChroma, chroma, step);
         return;
     }
-    forOverlappingBands(r->pool, r->outY.rows, 3, [&](const cv::Range& wide, const cv::Range& own) {
+    forOverlappingBands(r.pool, blurredLuma.rows, 3, [&](const cv::Range& wide, const cv::Range& own) {
         const cv::Range inBand(own.start - wide.start, own.end - wide.start);
-        const WorkImage soft = softLevels(r, wide);
+        const WorkImage soft = softLevels(r, plan.levels, wide);
         const cv::Mat levels = soft.rowRange(inBand);
-        WorkImage largeLuma(*r->memory, 2 * wide.size(), luma.cols, CV_8U);
-        fitMap(nullptr, r->outY.rowRange(wide), largeLuma);
+        WorkImage largeLuma(*r.memory, 2 * wide.size(), luma.cols, CV_8U);
+        fitMap(nullptr, blurredLuma.rowRange(wide), largeLuma);
         cv::Mat out = luma.rowRange(2 * own.start, 2 * own.end);
-        bokehFocusBandBlend(nullptr, ownLuma.rowRange(2 * own.start, 2 * own.end), levels, r->blurStart,
+        bokehFocusBandBlend(nullptr, ownLuma.rowRange(2 * own.start, 2 * own.end), levels, start,
                             largeLuma.rowRange(2 * inBand.start, 2 * inBand.end), out, step);
 
-        WorkImage largeChroma(*r->memory, own.size(), chroma.cols, CV_8UC2);
-        bokehUpsampleVU2x(r->outVU, own.start / 2, own.end / 2, largeChroma);
+        WorkImage largeChroma(*r.memory, own.size(), chroma.cols, CV_8UC2);
+        bokehUpsampleVU2x(blurredChroma, own.start / 2, own.end / 2, largeChroma);
         out = chroma.rowRange(own);
-        bokehFocusBandBlend(nullptr, ownChroma.rowRange(own), levels, r->blurStart, largeChroma, out, step);
+        bokehFocusBandBlend(nullptr, ownChroma.rowRange(own), levels, start, largeChroma, out, step);
     });
 }
 
-void smoothDepthEdges(BokehRenderer* r) {
+void smoothDepthEdges(const BokehRenderer& r) {
     WorkImage own;
-    cv::Mat luma = lumaOf(r->dst);
-    bokehMaskedMedian(r->pool, luma, atHalfSize(r, r->edgeMap, &own));
+    cv::Mat luma = lumaOf(r.dst);
+    bokehMaskedMedian(r.pool, luma, atHalfSize(r, r.edgeMap, &own));
 }
 
-void addGrain(BokehRenderer* r) {
-    if (!r->settings.grainMode || !isTwiceWorkingSize(r)) return;
-    cv::Mat luma = lumaOf(r->dst);
-    bokehGaussianStep(r->pool, r->settings, lumaOf(r->src), luma, softLevels(r, cv::Range(0, r->levelMap.rows)),
-                      r->edgeMap, r->blurStart);
+void addGrain(const BokehRenderer& r, const BlurPlan& plan) {
+    if (!r.settings.grainMode || !isTwiceWorkingSize(r)) return;
+    cv::Mat luma = lumaOf(r.dst);
+    bokehGaussianStep(r.pool, r.settings, lumaOf(r.src), luma,
+                      softLevels(r, plan.levels, cv::Range(0, plan.levels.rows)), r.edgeMap, plan.range.start);
 }
 
-void bokehRenderDefault(BokehRenderer* r) {
-    blurLuma(r);
-    repairSeams(r);
-    blurChroma(r);
-    enlargeResult(r);
+WorkImage bokehRenderDefault(const BokehRenderer& r, int focus, int32_t radius) {
+    const RenderDiscs discs = bokehPrepareApertures(radius);
+    BlurPlan plan = bokehBlurMapDefault(r, discs, focus);
+    WorkImage luma = blurLuma(r, discs, plan);
+    plan.blendMask = {};
+    luma = repairSeams(r, plan, luma);
+    const WorkImage chroma = blurChroma(r, discs, plan);
+    plan.weights = {};
+    enlargeResult(r, plan, luma, chroma);
     smoothDepthEdges(r);
-    addGrain(r);
+    addGrain(r, plan);
+    return std::move(plan.levels);
 }

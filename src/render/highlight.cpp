@@ -2,7 +2,6 @@
 #include "render/highlight.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 
 #include "platform/numeric.h"
@@ -18,22 +17,12 @@ constexpr int32_t kSlope[kRamps] = {23046, 21685, 20233, 18725, 17459, 16234, 15
 constexpr int32_t kOffset[kRamps] = {680, 460, 1260, 9257, 4480, 550, 256, 1916, 256, 700,
                                      760, 800, 672,  2016, 856,  360, 384, 200,  256};
 
-using GainTable = std::array<std::array<uint8_t, 256>, 128>;
-
-const GainTable& gainTable() {
-    static const GainTable table = [] {
-        GainTable t;
-        for (int a = 0; a < 128; ++a)
-            for (int h = 0; h < 256; ++h)
-                t[size_t(a)][size_t(h)] = uint8_t(a < kRamps ? 1 + ((h * kSlope[a] + kOffset[a]) >> 16) : 1);
-        return t;
-    }();
-    return table;
-}
-
-// The largest weight with which no disc of this many pixels overflows 32 bits.
-int32_t weightCap(uint32_t largestDisc) {
-    return std::min(largestDisc ? int32_t(2147483647u / (largestDisc * 255u)) : 0, 32767);
+HighlightGains makeGains() {
+    HighlightGains gains;
+    for (int a = 0; a < 128; ++a)
+        for (int h = 0; h < 256; ++h)
+            gains[size_t(a)][size_t(h)] = uint8_t(a < kRamps ? 1 + ((h * kSlope[a] + kOffset[a]) >> 16) : 1);
+    return gains;
 }
 
 // Of every second row and column.
@@ -50,6 +39,15 @@ int32_t sampledMean(ParallelEngine* pool, const cv::Mat& luma) {
 }
 
 }  // namespace
+
+const HighlightGains& highlightGains() {
+    static const HighlightGains gains = makeGains();
+    return gains;
+}
+
+int32_t weightCap(uint32_t largestDisc) {
+    return std::min(largestDisc ? int32_t(2147483647u / (largestDisc * 255u)) : 0, 32767);
+}
 
 void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level, int32_t intensity, cv::Mat& out) {
     const float brightness = float(std::max(sampledMean(pool, luma), 100)) / 100.0f - 1.0f;
@@ -78,7 +76,7 @@ void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level,
 void bokehApertureWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
                             const cv::Mat& complement, cv::Mat& weights, cv::Mat& overflow, uint32_t largestDisc) {
     const int32_t cap = weightCap(largestDisc);
-    const GainTable& gain = gainTable();
+    const HighlightGains& gain = highlightGains();
     forRows(pool, weights.rows, [&](int y) {
         const uint8_t *a = ramp.ptr(y), *h = highlight.ptr(y), *c = complement.ptr(y);
         int16_t* w = weights.ptr<int16_t>(y);
@@ -89,42 +87,6 @@ void bokehApertureWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv:
         for (int x = 0; (x = nextSet(h, x, weights.cols)) < weights.cols; ++x) {
             const int32_t weight = std::min(gain[a[x]][h[x]] * (127 - c[x]), cap);
             w[x] = int16_t(weight);
-            o[x] = weight > 255 ? 255 : 0;
-        }
-    });
-}
-
-void bokehHighlightWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
-                             const cv::Mat& complement, cv::Mat& weights, cv::Mat& splats) {
-    const GainTable& gain = gainTable();
-    forRows(pool, weights.rows, [&](int y) {
-        const uint8_t *a = ramp.ptr(y), *h = highlight.ptr(y), *c = complement.ptr(y);
-        int16_t* w = weights.ptr<int16_t>(y);
-        uint8_t* splat = splats.ptr(y);
-        for (int x = 0; x < weights.cols; ++x) {
-            const int32_t blur = 127 - c[x], g = gain[a[x]][h[x]];
-            const bool light = blur * g >= 256;
-            w[x] = int16_t(light ? blur * 128 / (blur * g) : blur);
-            splat[x] = uint8_t(light ? g : 1);
-        }
-    });
-}
-
-void bokehHighlightWeightMapMasked(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
-                                   const cv::Mat& complement, cv::Mat& weights, cv::Mat& splats, const cv::Mat& spots,
-                                   cv::Mat& overflow, uint32_t largestDisc) {
-    const int32_t cap = weightCap(largestDisc);
-    const GainTable& gain = gainTable();
-    forRows(pool, weights.rows, [&](int y) {
-        const uint8_t *a = ramp.ptr(y), *h = highlight.ptr(y), *c = complement.ptr(y), *spot = spots.ptr(y);
-        int16_t* w = weights.ptr<int16_t>(y);
-        uint8_t *splat = splats.ptr(y), *o = overflow.ptr(y);
-        for (int x = 0; x < weights.cols; ++x) {
-            const int32_t blur = 127 - c[x], g = gain[a[x]][h[x]];
-            const bool light = spot[x] == 0 && blur * g >= 256;
-            const int32_t weight = std::min(light ? blur * 128 / (blur * g) : blur * g, cap);
-            w[x] = int16_t(weight);
-            splat[x] = uint8_t(light ? g : 1);
             o[x] = weight > 255 ? 255 : 0;
         }
     });

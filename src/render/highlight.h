@@ -2,6 +2,7 @@
 // the sharp subject doesn't bleed into its surroundings, and a lot more where it is a light in the background.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <opencv2/core.hpp>
 
@@ -11,17 +12,15 @@
 // values is; a bright picture widens it.
 void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level, int32_t intensity, cv::Mat& out);
 
+// How many times its weight a highlight counts: by ramp value (see BlurMap) and highlight value.
+using HighlightGains = std::array<std::array<uint8_t, 256>, 128>;
+const HighlightGains& highlightGains();
+
+// The largest weight with which no disc of this many pixels overflows 32 bits.
+int32_t weightCap(uint32_t largestDisc);
+
 // The weight is the pixel's blur (127 - complement), times up to 90 for a highlight behind the focus (ramp below
 // 19), and capped so that no disc of largestDisc pixels overflows. overflow: 255 where it is above 255; it may be
 // the highlight map.
 void bokehApertureWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
                             const cv::Mat& complement, cv::Mat& weights, cv::Mat& overflow, uint32_t largestDisc);
-
-// The weights of render types 1 and 2, which draw lights as discs of their own: a light keeps a small weight and
-// gets a splat strength above 1. In the masked form lights are only where spots (of bokehMorphType12) is 0, and
-// other highlights weigh what they do in the default chain.
-void bokehHighlightWeightMap(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
-                             const cv::Mat& complement, cv::Mat& weights, cv::Mat& splats);
-void bokehHighlightWeightMapMasked(ParallelEngine* pool, const cv::Mat& ramp, const cv::Mat& highlight,
-                                   const cv::Mat& complement, cv::Mat& weights, cv::Mat& splats, const cv::Mat& spots,
-                                   cv::Mat& overflow, uint32_t largestDisc);

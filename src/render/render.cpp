@@ -4,55 +4,48 @@
 #include <algorithm>
 #include <opencv2/imgproc.hpp>
 
-#include "engine/disparity_blob.h"
+#include "platform/color_bands.h"
 #include "platform/image_desc.h"
-#include "platform/image_ops.h"
 #include "platform/status.h"
-#include "render/chains.h"
+#include "platform/tones.h"
+#include "render/default_chain.h"
+#include "render/optional/type12_chains.h"
+#include "render/portrait_chain.h"
 #include "render/renderer.h"
+#include "still/disparity_blob.h"
 
 namespace {
 
 constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
 constexpr int32_t kPortraitDiameter = 17;
 
-// Whether every plane that the format has is there, with rows that hold the width.
-bool hasPlanes(const ImageDesc& image) {
-    const FormatGeometry* geometry = formatGeometry(image.format);
-    for (int i = 0; geometry && i < geometry->planes; ++i) {
-        const PlaneGeometry& plane = geometry->plane[i];
-        if (!image.plane[i] || image.pitch[i] < (image.width >> plane.shiftX) * plane.bytes) return false;
-    }
-    return true;
-}
-
 // Gives a render-only engine the map and the faces of a blob: 0 or 5.
 uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
     DisparityBlobView map;
     if (!readDisparityBlob(blob, blob && blobSize > 0 ? size_t(blobSize) : 0, &map)) return QVX_NOT_READY;
-    engine->faceCount = int32_t(std::min<uint32_t>(map.faceCount, 16));
-    for (int32_t i = 0; i < engine->faceCount; ++i) {
+    engine->capture.faceCount = int32_t(std::min<uint32_t>(map.faceCount, 16));
+    for (int32_t i = 0; i < engine->capture.faceCount; ++i) {
         const DisparityFace face = map.face(uint32_t(i));
-        engine->faceValues[i] = face.value;
-        engine->faceRects[i] = face.rect;
+        engine->capture.faceValues[i] = face.value;
+        engine->capture.faceRects[i] = face.rect;
     }
     if (map.tagged) {
-        engine->disparityOffset = int32_t(map.disparityOffset);
-        engine->disparityRange = int32_t(map.disparityRange);
+        engine->capture.disparityOffset = int32_t(map.disparityOffset);
+        engine->capture.disparityRange = int32_t(map.disparityRange);
     }
-    engine->disparity.create(map.height, map.width, CV_8U);
+    engine->capture.disparity.create(map.height, map.width, CV_8U);
     uint8_t least = 255, most = 0;
     for (int y = 0; y < map.height; ++y) {
-        uint8_t* row = engine->disparity.ptr(y);
+        uint8_t* row = engine->capture.disparity.ptr(y);
         MMemCpy(row, map.row(y), size_t(map.width));
         for (int x = 0; x < map.width; ++x) {
             least = std::min(least, row[x]);
             most = std::max(most, row[x]);
         }
     }
-    engine->disparityMin = least;
-    engine->disparityMax = most;
-    engine->disparityReady = true;
+    engine->capture.disparityMin = least;
+    engine->capture.disparityMax = most;
+    engine->capture.disparityReady = true;
     return QVX_OK;
 }
 
@@ -66,8 +59,8 @@ int bokehFocusDepth(const cv::Mat& map, int x, int y) {
     return n % 2 ? values[n / 2] : (values[n / 2 - 1] + values[n / 2] + 1) >> 1;
 }
 
-// The photograph as it is, in dst's format.
-void bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst) {
+// The photograph as it is, in dst's format. 3, with nothing written, for formats that it can't be brought to.
+uint32_t bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst) {
     ParallelEngine* pool = engine->poolWide.get();
     auto rgb = [](const ImageDesc* i) {
         return cv::Mat(i->height, i->width, CV_8UC3, i->plane[0], size_t(i->pitch[0]));
@@ -80,18 +73,20 @@ void bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst
         else
             cv::cvtColor(rgb(src), out, cv::COLOR_BGR2RGB);
     } else if (src->format == dst->format) {
-        imgCopyByFormat(dst, src);
+        return imgCopyByFormat(dst, src);
     } else if (src->format == PIXFMT_BGR24 && dst->format == PIXFMT_YUYV) {
         imgCvtBGR24ToYUYVBands(pool, 8, src, dst);
     } else {
         BokehRenderer r;
         r.pool = pool;
-        if (bokehSetIO(&r, src, dst) != QVX_OK) return;
+        const uint32_t status = bokehSetIO(&r, src, dst);
+        if (status != QVX_OK) return status;
         cv::Mat luma = lumaOf(r.dst), chroma = chromaOf(r.dst);
         copyImage(pool, lumaOf(r.src), luma);
         copyImage(pool, chromaOf(r.src), chroma);
         bokehWriteOutput(&r, dst);
     }
+    return QVX_OK;
 }
 
 std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
@@ -108,29 +103,23 @@ std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
     return r;
 }
 
-void runChain(BokehRenderer* r, int focus, int32_t radius) {
-    if (r->settings.renderType == 1) {
-        bokehRenderType1(r, focus, radius);
-    } else if (r->settings.renderType == 2) {
-        bokehRenderType2(r, focus, radius);
-    } else if (r->effectMode == QVX_EFFECT_PORTRAIT) {
-        bokehBlurMapPortrait(r, focus, kPortraitDiameter);
-        bokehRenderPortrait(r);
-    } else {
-        bokehPrepareApertures(r, radius);
-        bokehBlurMapDefault(r, focus);
-        bokehRenderDefault(r);
-    }
+// Returns the levelMap that the render leaves.
+WorkImage runChain(const BokehRenderer& r, int focus, int32_t radius) {
+    if (r.settings.renderType == 1) return bokehRenderType1(r, focus, radius);
+    if (r.settings.renderType == 2) return bokehRenderType2(r, focus, radius);
+    if (r.effectMode == QVX_EFFECT_PORTRAIT)
+        return bokehRenderPortrait(r, bokehBlurMapPortrait(r, focus, kPortraitDiameter));
+    return bokehRenderDefault(r, focus, radius);
 }
 
 // Leaves *rendered false when there is nothing to blur, or something failed.
 uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, const ImageDesc* src,
                 const RenderParam* param, ImageDesc* dst, bool* rendered) {
-    if (engine->mode == QVX_RENDER_ONLY && engine->disparity.empty()) {
+    if (engine->mode == QVX_RENDER_ONLY && engine->capture.disparity.empty()) {
         const uint32_t status = readMap(engine, blob, blobSize);
         if (status != QVX_OK) return status;
     }
-    const cv::Mat& map = engine->disparity;
+    const cv::Mat& map = engine->capture.disparity;
     uint32_t lo, hi;
     imgHistPercentileRange(&map, &lo, &hi, 20);
     if (hi < lo + kLeastDepthRange) return QVX_OK;  // an empty map too
@@ -151,17 +140,13 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     if (status != QVX_OK) return status;
     bokehInit(r.get(), map, lo, hi);
     bokehDepthStretch(r.get(), map);
-    engine->appliedEffectMode = int32_t(engine->effectMode);
-    engine->appliedLevel = engine->blurLevel;
-    engine->appliedIntensity = engine->intensity;
 
     const int64_t fx = std::clamp(param->focusX, 0, src->width - 1),
                   fy = std::clamp(param->focusY, 0, src->height - 1);
     const int focus = bokehFocusDepth(r->depthMap, int(fx * map.cols / src->width), int(fy * map.rows / src->height));
-    runChain(r.get(), focus, std::max((35 * intensity + 25) / 50, 3));
+    matte->levelMap = runChain(*r, focus, std::max((35 * intensity + 25) / 50, 3));
     bokehWriteOutput(r.get(), dst);
     matte->pool = r->pool;
-    matte->levelMap = std::move(r->levelMap);
     engine->renderer = std::move(matte);
     *rendered = true;
     return QVX_OK;
@@ -173,7 +158,7 @@ uint32_t bokehRender(RefocusEngine* engine, const uint8_t* blob, int32_t blobSiz
                      const RenderParam* param, ImageDesc* dst) {
     if (!engine || !src || !param || !dst) return QVX_BAD_ARGUMENT;
     if (engine->mode == QVX_RENDER_ONLY && !blob && blobSize <= 0) return QVX_BAD_ARGUMENT;
-    if (engine->mode != QVX_RENDER_ONLY && !engine->disparityReady) return QVX_NOT_READY;
+    if (engine->mode != QVX_RENDER_ONLY && !engine->capture.disparityReady) return QVX_NOT_READY;
     if (src->width != dst->width || src->height != dst->height || src->width < 2 || src->height < 2 ||
         !hasPlanes(*src) || !hasPlanes(*dst))
         return QVX_BAD_ARGUMENT;
@@ -182,9 +167,16 @@ uint32_t bokehRender(RefocusEngine* engine, const uint8_t* blob, int32_t blobSiz
     bool rendered = false;
     const uint32_t status = guarded([&] { return render(engine, blob, blobSize, src, param, dst, &rendered); });
     if (rendered) return status;
-    const uint32_t copied = guarded([&] {
-        bokehCopySource(engine, src, dst);
-        return uint32_t(QVX_OK);
-    });
+    const uint32_t copied = guarded([&] { return bokehCopySource(engine, src, dst); });
     return status != QVX_OK ? status : copied;
+}
+
+uint32_t bokehAlphaMatte(BokehRenderer* r, ImageDesc* out) {
+    if (!r || !out || !out->plane[0] || out->width != 2 * r->levelMap.cols || out->height != 2 * r->levelMap.rows)
+        return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        cv::Mat matte(out->height, out->width, CV_8U, out->plane[0], size_t(out->pitch[0]));
+        fitMap(r->pool, r->levelMap, matte);
+        return QVX_OK;
+    });
 }

@@ -12,12 +12,12 @@ struct BokehRenderer;  // kept in RefocusEngine::renderer from one render to the
 // Renders src into dst (NV21, NV12, BGR24 or RGB24, of equal size) on the engine's poolWide.
 //
 // A QVX_FULL engine uses its own disparity map and ignores the blob. A QVX_RENDER_ONLY engine reads the blob
-// (see engine/disparity_blob.h) when it has no map yet.
+// (see still/disparity_blob.h) when it has no map yet.
 //
 //   2  null argument or plane, no blob, sizes of src and dst differ or are below 2 x 2: dst is not written
 //   5  no disparity map yet: dst is not written
 //   0  rendered; or a plain copy, when the intensity is 0 or the map has no depth to speak of
-//   3, 4, 5 (a blob that doesn't fit its header), 1: dst is an unchanged copy of src
+//   3, 4, 5 (a blob that doesn't fit its header), 1: dst is an unchanged copy of src, if its format allows
 uint32_t bokehRender(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, const ImageDesc* src,
                      const RenderParam* param, ImageDesc* dst);
 

@@ -3,10 +3,14 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "platform/image_ops.h"
+#include "platform/box_mean.h"
+#include "platform/color_bands.h"
+#include "platform/rotate.h"
+#include "platform/scale.h"
+#include "platform/tones.h"
 #include "render/depth_edges.h"
 #include "render/map_kernels.h"
-#include "render/smooth.h"
+#include "render/optional/smooth.h"
 
 namespace {
 
@@ -122,7 +126,6 @@ void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t
     r->workY = WorkImage(*r->memory, size.height, size.width, CV_8U);
     r->workVU = WorkImage(*r->memory, size.height / 2, size.width / 2, CV_8UC2);
     r->edgeMap = WorkImage(*r->memory, size.height, size.width, CV_8U);
-    r->levelMap = WorkImage(nullptr, size.height, size.width, CV_8U);
     smoothGuide(r);
     reduceSource(r);
     makeEdgeMap(r, disparity);

@@ -1,14 +1,12 @@
-// The record of one render: its settings, the two photographs, and every image that its steps hand on.
+// What the steps of one render read: its settings, the two photographs, and the working images made from them.
 #pragma once
 
 #include <cstdint>
 #include <opencv2/core.hpp>
-#include <vector>
 
-#include "engine/refocus_engine.h"
 #include "platform/image_desc.h"
-#include "render/aperture.h"
 #include "render/work_image.h"
+#include "still/refocus_engine.h"
 
 // An NV21 image that the renderer puts between itself and an RGB photograph.
 class OwnedImage {
@@ -29,15 +27,16 @@ struct MorphTuning {
     int32_t minArea;
 };
 
-// Working images have half the photograph's sides, unless it is smaller than the disparity map. Blur values
-// (the levelMap) run from 1 to blurTop; up to blurStart a pixel stays sharp.
+// Working images have half the photograph's sides, unless it is smaller than the disparity map. The set-up functions
+// below fill the record; from then on the steps only read it, and hand each other what they make.
 struct BokehRenderer {
     ParallelEngine* pool = nullptr;
     RenderSettings settings;
     uint32_t effectMode = 0;
-    int32_t blurLevel = 0, highlightIntensity = 0;
-    float gamma = 1.0f;           // exponent of the blur curve
-    float portraitFactor = 1.0f;  // how many blur levels from the focus the subject reaches
+    int32_t blurLevel = 0;           // 0 to 5: how wide the band of bright values is that count as highlights
+    int32_t highlightIntensity = 0;  // 0 to 255: how strongly those shine in the blur
+    float gamma = 1.0f;              // exponent of the blur curve
+    float portraitFactor = 1.0f;     // how many disc sizes from the focus the subject reaches
     MorphTuning morphTuning = {};
 
     // The photographs as semi-planar images: the caller's planes, or ours for an RGB one.
@@ -46,29 +45,18 @@ struct BokehRenderer {
     WorkImage smoothedLuma;  // of src, when guideSmoothing is on
 
     uint8_t depthLow = 0, depthHigh = 255;  // the disparity map's 2 % and 98 % points
-    int32_t blurStart = 0, blurTop = 0;
-    int32_t lumaDiameter = 0, lumaLevelCount = 0;  // of the largest disc; how many sizes there are
-    int32_t chromaDiameter = 0, chromaLevelCount = 0;
-    std::vector<ApertureKernel> lumaApertures, chromaApertures;
 
-    // Each image is made by the step that fills it and given back when the last reader is done: first touch of
-    // fresh memory costs as much as many a step.
+    // Fresh memory costs as much as many a step, so all images of a render share one block.
     std::unique_ptr<WorkMemory> memory;  // before the images, which give their memory back to it
-    WorkImage levelMap;                  // on the heap: it outlives the render as the alpha matte
-    WorkImage depthMap;                  // the disparity map, stretched to 112 .. 240
-    WorkImage edgeMap;                   // above 0 near depth edges
     WorkImage workY, workVU;
-    WorkImage outY, outVU;
-    WorkImage highlightMap;  // how much a pixel's brightness adds to its weight
-    WorkImage blendMask;     // where neighbouring disc sizes are mixed
-    WorkImage weights;       // s16: what a pixel counts in the discs that cover it
+    WorkImage edgeMap;   // above 0 near depth edges
+    WorkImage depthMap;  // the disparity map, stretched to 112 .. 240
 
-    // Render types 1 and 2.
-    WorkImage spotMap;   // 0 where a light may be
-    WorkImage splatMap;  // above 1 on lights: how strongly their discs show
+    // After the render: how strongly each working pixel was blurred, or the subject mask.
+    WorkImage levelMap;
 
-    // A new map of levelMap's size.
-    WorkImage workingMap() const { return WorkImage(*memory, levelMap.rows, levelMap.cols, CV_8U); }
+    // A new image of the working size.
+    WorkImage workingMap(int type = CV_8U) const { return WorkImage(*memory, workY.rows, workY.cols, type); }
 };
 
 // Attaches the photographs: 0, or 3 for a format that can't be rendered. An RGB source is converted.

@@ -1,7 +1,8 @@
 // Memory for working images, and the image primitives on them.
 #include "render/work_image.h"
 
-#include "platform/image_ops.h"
+#include "platform/resize.h"
+#include "platform/scale.h"
 
 namespace {
 
@@ -24,15 +25,6 @@ WorkImage::WorkImage(MHandle memory, int rows, int cols, int type) {
 void copyImage(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
     const size_t bytes = size_t(src.cols) * src.elemSize();
     forRows(pool, src.rows, [&](int y) { MMemCpy(dst.ptr(y), src.ptr(y), bytes); });
-}
-
-void boxMean(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int radius) {
-    require(imgBoxBlurBands(pool, src.data, src.cols, src.rows, int(src.step), dst.data, int(dst.step), radius));
-}
-
-void max3x3(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
-    require(imgMaxFilterBandsC(pool, 8, src.data, src.cols, src.rows, int(src.step), dst.data, dst.cols, dst.rows,
-                               int(dst.step)));
 }
 
 void fitMap(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {

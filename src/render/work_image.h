@@ -71,10 +71,7 @@ inline int nextSet(const uint8_t* mask, int x, int end) {
     return x;
 }
 
-// The primitives of image_ops.h on Mats; a failure is thrown.
 void copyImage(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);
-void boxMean(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int radius);
-void max3x3(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);
 
-// Brings an 8-bit map to dst's size: a copy, the exact 2x enlargement, or bilinear.
+// Brings an 8-bit map to dst's size: a copy, the exact 2x enlargement, or bilinear. Throws std::bad_alloc.
 void fitMap(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);

@@ -1,5 +1,5 @@
 // Stamps lights into the blurred picture as discs.
-#include "render/light_discs.h"
+#include "render/optional/light_discs.h"
 
 #include <algorithm>
 #include <array>
@@ -7,8 +7,8 @@
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
-#include "platform/image_ops.h"
 #include "platform/numeric.h"
+#include "platform/scale.h"
 #include "render/map_kernels.h"
 
 namespace {
@@ -16,13 +16,13 @@ namespace {
 using LevelTable = std::array<uint8_t, 256>;
 
 // The disc size for each blur value, 0 to cap.
-LevelTable bokehSplatLevelTable(const BokehRenderer* r, int cap) {
-    const float inverse = 1.0f / (float(r->blurTop - r->blurStart) / float(cap));
+LevelTable bokehSplatLevelTable(const BlurRange& range, int cap) {
+    const float inverse = 1.0f / range.step(cap);
     LevelTable table = {};
     for (int i = 0; i < 256; ++i)
         table[size_t(i)] =
-            uint8_t(std::clamp(saturateToInt<int>(std::floor(inverse * float(i - r->blurStart))), 0, cap));
-    if (r->blurTop > 0) table[size_t(r->blurTop)] = table[size_t(r->blurTop) - 1];
+            uint8_t(std::clamp(saturateToInt<int>(std::floor(inverse * float(i - range.start))), 0, cap));
+    if (range.top > 0) table[size_t(range.top)] = table[size_t(range.top) - 1];
     return table;
 }
 
@@ -50,8 +50,8 @@ std::vector<cv::Mat> bokehBuildFocusMask(int radius, int intensityLimit) {
 }
 
 // How strongly one light shows: small discs are brighter.
-int lumaGain(const BokehRenderer* r, int largest) {
-    const int most = (r->settings.layoutMode == 1 ? 28 : 56) >> (r->settings.quarterSize ? 1 : 0);
+int lumaGain(const RenderSettings& settings, int largest) {
+    const int most = (settings.layoutMode == 1 ? 28 : 56) >> (settings.quarterSize ? 1 : 0);
     const int c = std::min(most, largest);
     const float x = 17.0f / float(c);
     return std::min(int((c <= 16 ? std::sqrt(x) : x * x) * 256), 512);
@@ -59,14 +59,14 @@ int lumaGain(const BokehRenderer* r, int largest) {
 
 // The overlay's brightness in 256ths, 16 bits a pixel. Each band stamps into a buffer of its own that reaches
 // `margin` pixels beyond it; where two bands overlap, the lower one is screened over the upper.
-cv::Mat stampDiscs(BokehRenderer* r, const std::vector<cv::Mat>& discs, const LevelTable& levels, int gain) {
-    const cv::Mat &strength = r->splatMap, &blurMap = r->levelMap;
+cv::Mat stampDiscs(ParallelEngine* pool, const cv::Mat& strength, const cv::Mat& blurMap,
+                   const std::vector<cv::Mat>& discs, const LevelTable& levels, int gain) {
     const int rows = strength.rows, cols = strength.cols, margin = int(discs.size());
     struct Band {
         int first;
         cv::Mat pixels;
     } bands[4];
-    runBands(r->pool, 4, rows, 1, [&](int band, int first, int end) {
+    runBands(pool, 4, rows, 1, [&](int band, int first, int end) {
         cv::Mat pixels = cv::Mat::zeros(end - first + 2 * margin, cols + 2 * margin, CV_16U);
         for (int y = first; y < end; ++y)
             for (int x = 0; x < cols; ++x) {
@@ -98,13 +98,15 @@ cv::Mat stampDiscs(BokehRenderer* r, const std::vector<cv::Mat>& discs, const Le
     return all;
 }
 
-WorkImage bokehSplatLuma(BokehRenderer* r, const std::vector<cv::Mat>& discs) {
+WorkImage bokehSplatLuma(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& strengths,
+                         const std::vector<cv::Mat>& discs, cv::Mat& luma) {
     const int largest = int(discs.size()) - 1;
-    const cv::Mat stamped = stampDiscs(r, discs, bokehSplatLevelTable(r, largest), lumaGain(r, largest));
-    WorkImage overlay = r->workingMap();
-    forRows(r->pool, overlay.rows, [&](int y) {
+    const cv::Mat stamped = stampDiscs(r.pool, strengths, plan.levels, discs, bokehSplatLevelTable(plan.range, largest),
+                                       lumaGain(r.settings, largest));
+    WorkImage overlay = r.workingMap();
+    forRows(r.pool, overlay.rows, [&](int y) {
         const uint16_t* q = stamped.ptr<uint16_t>(y);
-        uint8_t *o = overlay.ptr(y), *out = r->outY.ptr(y);
+        uint8_t *o = overlay.ptr(y), *out = luma.ptr(y);
         for (int x = 0; x < overlay.cols; ++x) {
             o[x] = uint8_t(q[x] >> 8);
             out[x] = uint8_t((255 * o[x] + (255 - o[x]) * out[x] + 128) >> 8);
@@ -113,31 +115,32 @@ WorkImage bokehSplatLuma(BokehRenderer* r, const std::vector<cv::Mat>& discs) {
     return overlay;
 }
 
-WorkImage halfSize(BokehRenderer* r, const cv::Mat& map) {
-    WorkImage half(*r->memory, r->outVU.rows, r->outVU.cols, CV_8U);
-    imgDownscaleNV21Bands(r->pool, 8, map.data, map.cols, map.rows, int(map.step), half.data, half.cols, half.rows,
+WorkImage halfSize(const BokehRenderer& r, const cv::Mat& map) {
+    WorkImage half(*r.memory, r.workVU.rows, r.workVU.cols, CV_8U);
+    imgDownscaleNV21Bands(r.pool, 8, map.data, map.cols, map.rows, int(map.step), half.data, half.cols, half.rows,
                           int(half.step));
     return half;
 }
 
 // The lights' own colour, averaged over squares of the discs' sizes, as far as the overlay covers the picture.
-void bokehSplatChroma(BokehRenderer* r, const cv::Mat& overlay, int largest) {
-    const WorkImage strength = halfSize(r, r->splatMap), cover = halfSize(r, overlay);
-    const LevelTable levels = bokehSplatLevelTable(r, largest);
-    cv::Mat sums = cv::Mat::zeros(r->outVU.size(), CV_32SC3);  // how many, and both chroma values
+void bokehSplatChroma(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& strengths, const cv::Mat& overlay,
+                      int largest, cv::Mat& chroma) {
+    const WorkImage strength = halfSize(r, strengths), cover = halfSize(r, overlay);
+    const LevelTable levels = bokehSplatLevelTable(plan.range, largest);
+    cv::Mat sums = cv::Mat::zeros(chroma.size(), CV_32SC3);  // how many, and both chroma values
     for (int y = 0; y < sums.rows; ++y)
         for (int x = 0; x < sums.cols; ++x) {
             if (strength.ptr(y)[x] < 2) continue;
-            const int half = levels[r->levelMap.ptr(2 * y)[2 * x]] + 1;
-            const uint8_t* colour = r->workVU.ptr(y) + 2 * x;
+            const int half = levels[plan.levels.ptr(2 * y)[2 * x]] + 1;
+            const uint8_t* colour = r.workVU.ptr(y) + 2 * x;
             const cv::Rect square =
                 cv::Rect(x - half, y - half, 2 * half + 1, 2 * half + 1) & cv::Rect({0, 0}, sums.size());
             sums(square) += cv::Scalar(1, colour[0], colour[1]);
         }
-    forRows(r->pool, sums.rows, [&](int y) {
+    forRows(r.pool, sums.rows, [&](int y) {
         const int32_t* sum = sums.ptr<int32_t>(y);
         const uint8_t* o = cover.ptr(y);
-        uint8_t* out = r->outVU.ptr(y);
+        uint8_t* out = chroma.ptr(y);
         for (int x = 0; x < sums.cols; ++x, sum += 3) {
             if (!sum[0]) continue;
             const uint32_t reciprocal = (1u << 22) / uint32_t(sum[0]);
@@ -151,8 +154,9 @@ void bokehSplatChroma(BokehRenderer* r, const cv::Mat& overlay, int largest) {
 
 }  // namespace
 
-void bokehTwoLevelBlend(BokehRenderer* r, int radius) {
-    const std::vector<cv::Mat> discs = bokehBuildFocusMask(radius, r->settings.intensityLimit);
-    const WorkImage overlay = bokehSplatLuma(r, discs);
-    bokehSplatChroma(r, overlay, std::max(radius / 4, 1));
+void bokehTwoLevelBlend(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& strengths, int radius,
+                        cv::Mat* luma, cv::Mat* chroma) {
+    const std::vector<cv::Mat> discs = bokehBuildFocusMask(radius, r.settings.intensityLimit);
+    const WorkImage overlay = bokehSplatLuma(r, plan, strengths, discs, *luma);
+    bokehSplatChroma(r, plan, strengths, overlay, std::max(radius / 4, 1), *chroma);
 }

@@ -4,7 +4,7 @@
 
 #include <opencv2/core.hpp>
 
-#include "engine/refocus_engine.h"
+#include "still/refocus_engine.h"
 
 // Changes dstY in place. Mode 1 takes the photograph's own fine detail, mode 2 draws grain; the grain depends on
 // srcY, the settings and the cut into 8 bands alone. levelMap and edgeMap have half the photograph's sides: both

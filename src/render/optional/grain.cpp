@@ -1,13 +1,14 @@
 // Puts fine detail or drawn grain back into the blurred picture.
-#include "render/grain.h"
+#include "render/optional/grain.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <vector>
 
+#include "platform/box_mean.h"
 #include "platform/numeric.h"
-#include "render/smooth.h"
+#include "render/optional/smooth.h"
 #include "render/work_image.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Small filters on 8-bit planes.
-#include "render/smooth.h"
+#include "render/optional/smooth.h"
 
 #include <algorithm>
 #include <opencv2/imgproc.hpp>

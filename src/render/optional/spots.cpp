@@ -1,9 +1,10 @@
 // Measures bright regions and sorts them by shape.
-#include "render/spots.h"
+#include "render/optional/spots.h"
 
 #include <algorithm>
 
-#include "platform/image_ops.h"
+#include "platform/flood_fill.h"
+#include "platform/min_max.h"
 #include "render/map_kernels.h"
 
 namespace {
@@ -49,9 +50,6 @@ void bokehMorphType12(ParallelEngine* pool, const cv::Mat& highlight, cv::Mat& s
 
 void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& luma, int value, const MorphTuning& t) {
     auto image = [&] { return WorkImage(nullptr, highlight.rows, highlight.cols, CV_8U); };
-    auto require = [](uint32_t status) {
-        if (status != QVX_OK) throw std::bad_alloc();
-    };
     const int largest = areaOf(highlight, t.spotSize);
 
     WorkImage spots = image();
@@ -63,14 +61,14 @@ void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& lu
     // Bright regions of the picture, closed over gaps of up to 6 pixels.
     WorkImage bright = image(), grown = image();
     bokehThresholdAbove(pool, luma, bright, t.lumaThreshold);
-    require(imgMaxFilterBandsA(pool, 8, &bright, &grown));
-    require(imgMinFilterBandsA(pool, 8, &grown, &bright));
-    max3x3(pool, bright, grown);
+    maxFilter(pool, bright, grown, Window::Square7);
+    minFilter(pool, grown, bright, Window::Square7);
+    maxFilter(pool, bright, grown, Window::Square3);
     const int largestBright = int(float(largest) * t.areaFactor);
     sortRegions(grown, [&](const Region& r) {
         return !(r.area < largestBright && r.aspect <= t.maxAspect && r.fill >= t.minFill);
     });
-    max3x3(pool, grown, bright);
+    maxFilter(pool, grown, bright, Window::Square3);
 
     forRows(pool, highlight.rows, [&](int y) {
         const uint8_t *a = spots.ptr(y), *b = bright.ptr(y);
