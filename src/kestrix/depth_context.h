@@ -16,11 +16,9 @@
 #include <vector>
 
 #include "calib/rectify_calib.h"
-#include "core/small_matrix.h"
+#include "kestrix/linear_algebra/matrix3.h"
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
-
-using KxMatrix3 = Mat3;  // 9 doubles, row by row, for column vectors (x, y, 1)
 
 constexpr int32_t kKxMaxFaces = 16;
 constexpr int32_t kKxNetworkSide = 160;
@@ -28,12 +26,18 @@ constexpr int32_t kKxNetworkSide = 160;
 struct NetRunner;
 struct KxWorkerScratch;  // buffers that the depth worker keeps from job to job
 
+struct KxDepthOutput {
+    int32_t width, height;
+    uint8_t* map;
+    uint16_t* map16;
+};
+
 // What a job was launched with: copies of all that the caller may change while it runs.
 struct KxJobInput {
     int32_t disparityMin = 0, disparityMax = 0;  // main x - aux x, both inclusive: 16, 32, 48 or 64 values
     int32_t orientationCode = 0;                 // 0 .. 3 for 0, 90, 180, 270 degrees
     uint32_t mode = 0;
-    float shiftX = 0, shiftY = 0;  // how far the picture moved since the frame of the previous job's map, job pixels
+    float shiftX = 0, shiftY = 0;   // how far the picture moved since the frame of the previous job's map, job pixels
     float motionConfidence = 0.1f;  // weight of the new map in the temporal blend
     bool restart = true;            // first job after creation or a reset: nothing to blend with
 
@@ -70,9 +74,9 @@ struct KxDepthContext {
     NetRunner* networkHandle = nullptr;  // runner of the segmentation network; null: always match
 
     // ---- Fixed while a job runs ----
-    int32_t blockWidth = 2, blockHeight = 2;         // a cell of the matching grid, job pixels
+    int32_t blockWidth = 2, blockHeight = 2;            // a cell of the matching grid, job pixels
     int32_t mainOffsets[25] = {}, auxOffsets[25] = {};  // of the 5 x 5 neighbours in a job plane, row by row
-    std::vector<uint8_t> validMask;                  // rectified size; 255 where the maps point into the frame
+    std::vector<uint8_t> validMask;                     // rectified size; 255 where the maps point into the frame
 
     // ---- Calibration and rectification ----
     RectifyCalib camera = {};
@@ -111,15 +115,25 @@ struct KxDepthContext {
     struct Position {
         float x = 0, y = 0;
     } framePosition, mapFramePosition, launchPosition;
-    std::vector<uint8_t> mapFrameMap, carriedMap, mapFrameLuma, launchLuma;  // job size
+    std::vector<uint8_t> mapFrameMap, carriedMap, mapFrameLuma, launchLuma, luma;  // job size; luma: of this frame
 
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = -1;
 
+    // Three bytes a pixel, rectified size; the planes are there for callers that bring rectified images of their own.
+    ImageDesc rectifiedMainColour = {}, rectifiedAuxColour = {};
+    Buffer<uint8_t> rectifiedColourPixels;
+    ImageDesc auxWorkImage = {};  // job size
+    Buffer<uint8_t> auxWorkPixels;
+    std::vector<uint8_t> secondMap;  // only kxReverseDisparityAux makes one
+
     // ---- Output ----
     ImageDesc disparityImage = {};  // gray, work size
     std::vector<uint8_t> disparityPixels;
+    KxDepthOutput output = {};  // with its maps made by kxDepthGetOutput
+    std::vector<uint8_t> outputMap;
+    std::vector<uint16_t> outputMap16;
 
     TaskPool pool;  // one worker; last, so that it ends before anything it uses
 };

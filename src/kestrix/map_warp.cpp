@@ -4,17 +4,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <type_traits>
 
 #include "calib/splat.h"
-#include "platform/numeric.h"
 
 namespace {
-
-struct Plane {
-    const uint8_t* data;
-    int64_t pitch;
-    int width, height;
-};
 
 // Walks the destination's rows; pixel(x, X, Y, Z) gets running sums of the homogeneous position.
 template <class Pixel>
@@ -31,6 +25,12 @@ void walk(int dstW, int dstH, const KxMatrix3& H, int xOffset, int yOffset, Pixe
 }
 
 constexpr float kOne = 4096;  // fixed point: 12 fractional bits
+
+// Truncates; what lies far outside any image stays there.
+inline int fixedPoint(float v) {
+    v = v > -1e9f ? v : -1e9f;
+    return static_cast<int>(v < 1e9f ? v : 1e9f);
+}
 
 // Channel c of a pixel of n interleaved ones, between four pixels.
 inline uint8_t interpolate(const uint8_t* p, int64_t pitch, int n, int fx, int fy) {
@@ -65,24 +65,24 @@ void kxWarpPerspectiveU8(const uint8_t* src, int32_t srcPitch, int32_t srcW, int
         return;
     }
 
-    // One division a row where the depth doesn't change along it.
-    const bool affine = std::abs(static_cast<float>((*H)(2, 0))) < 1e-7f;
-    float k = 0;
-    auto position = [&](int dx, float X, float Y, float Z, int& u, int& v) {
-        if (!affine || dx == 0) k = static_cast<float>(saturateToInt<int>(kOne / Z));
-        u = saturateToInt<int>(k * X);
-        v = saturateToInt<int>(k * Y);
-    };
-    if (mode == 1) {
-        const int right = std::max(srcW - 2, 0), bottom = std::max(srcH - 2, 0);
-        const int left = std::min(1, right), top = std::min(1, bottom);
-        walk(dstW, dstH, *H, xOffset, yOffset, [&](int dx, int dy, float X, float Y, float Z) {
-            int u, v;
-            position(dx, X, Y, Z, u, v);
-            const int x = std::clamp(u >> 12, left, right), y = std::clamp(v >> 12, top, bottom);
-            dst[int64_t(dy) * dstPitch + dx] = interpolate(src + y * pitch + x, pitch, 1, u & 4095, v & 4095);
-        });
-    } else {
+    auto fixed = [&](auto affine) {
+        // One division a row where the depth doesn't change along it.
+        float k = 0;
+        auto position = [&](int dx, float X, float Y, float Z, int& u, int& v) {
+            if (!affine || dx == 0) k = static_cast<float>(fixedPoint(kOne / Z));
+            u = fixedPoint(k * X);
+            v = fixedPoint(k * Y);
+        };
+        if (mode == 1) {
+            const int right = srcW - 2, bottom = srcH - 2, left = std::min(1, right), top = std::min(1, bottom);
+            walk(dstW, dstH, *H, xOffset, yOffset, [&](int dx, int dy, float X, float Y, float Z) {
+                int u, v;
+                position(dx, X, Y, Z, u, v);
+                const int x = std::min(std::max(u >> 12, left), right), y = std::min(std::max(v >> 12, top), bottom);
+                dst[int64_t(dy) * dstPitch + dx] = interpolate(src + y * pitch + x, pitch, 1, u & 4095, v & 4095);
+            });
+            return;
+        }
         walk(dstW, dstH, *H, xOffset, yOffset, [&](int dx, int dy, float X, float Y, float Z) {
             int u, v;
             position(dx, X, Y, Z, u, v);
@@ -92,7 +92,11 @@ void kxWarpPerspectiveU8(const uint8_t* src, int32_t srcPitch, int32_t srcW, int
             for (int c = 0; c < 3; ++c)
                 out[c] = inside ? interpolate(src + y * pitch + 3 * x + c, pitch, 3, u & 4095, v & 4095) : fill[c];
         });
-    }
+    };
+    if (std::abs(static_cast<float>((*H)(2, 0))) < 1e-7f)
+        fixed(std::true_type());
+    else
+        fixed(std::false_type());
 }
 
 void kxDepthPostProcess(KxDepthContext* ctx) {

@@ -65,8 +65,9 @@ void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t hei
             continue;
         }
         const uint8_t* p = src->plane[0] + y * pitch + x * (colour ? 3 : 1);
-        dst[i] = static_cast<uint8_t>(colour ? (boxSum(p, pitch, 3) + boxSum(p + 1, pitch, 3) + boxSum(p + 2, pitch, 3)) / 12
-                                             : boxSum(p, pitch, 1) >> 2);
+        dst[i] =
+            static_cast<uint8_t>(colour ? (boxSum(p, pitch, 3) + boxSum(p + 1, pitch, 3) + boxSum(p + 2, pitch, 3)) / 12
+                                        : boxSum(p, pitch, 1) >> 2);
     }
 }
 

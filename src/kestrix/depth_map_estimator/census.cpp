@@ -2,10 +2,12 @@
 #include "kestrix/depth_map_estimator/census.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <opencv2/core.hpp>
 
-#include "kestrix/depth_context.h"
 #include "kestrix/depth_map_estimator/candidates.h"
+#include "kestrix/depth_map_estimator/worker_scratch.h"
 #include "platform/status.h"
 
 void kxIntegralImage(const uint8_t* plane, uint32_t* integral, int32_t width, int32_t height) {
@@ -36,27 +38,32 @@ void compareEight(const uint8_t* centre, const int32_t* offsets, const uint8_t* 
 }  // namespace
 
 void kxCensusRows(const KxCensusJob* job) {
-    const int width = job->width, count = width - 2 * kFrame;
+    constexpr int kStrip = 512;
+    uint8_t mean[kStrip], high[kStrip], middle[kStrip], low[kStrip];
+    const int width = job->width, coded = width - 2 * kFrame;
     const int first = std::max(job->firstRow, kFrame), end = std::min(job->endRow, job->height - kFrame);
-    if (count < 1 || first >= end) return;
-    const Buffer<uint8_t> scratch(size_t(count) * 4, job->memory);
-    uint8_t *mean = scratch.data(), *high = mean + count, *middle = high + count, *low = middle + count;
-    for (int y = first; y < end; ++y) {
-        const uint8_t* pixels = job->plane + ptrdiff_t(y) * width + kFrame;
-        const uint32_t* bottom = job->integral + ptrdiff_t(y + kRadius) * width + kFrame;
-        const uint32_t* top = bottom - (2 * kRadius + 1) * width;
-        for (int x = 0; x < count; ++x)
-            mean[x] = uint8_t((bottom[x + kRadius] - bottom[x - kFrame] - top[x + kRadius] + top[x - kFrame]) / kPixels);
-        uint32_t* codes = job->codes + ptrdiff_t(y) * width;
-        std::fill_n(codes, kFrame, 0u);
-        std::fill_n(codes + width - kFrame, kFrame, 0u);
-        codes += kFrame;
-        compareEight(pixels, job->offsets, mean, high, count);
-        compareEight(pixels, job->offsets + 8, mean, middle, count);
-        compareEight(pixels, job->offsets + 16, mean, low, count);
-        const uint8_t* last = pixels + job->offsets[24];
-        for (int x = 0; x < count; ++x)
-            codes[x] = uint32_t(high[x]) << 17 | uint32_t(middle[x]) << 9 | uint32_t(low[x]) << 1 | (last[x] >= mean[x]);
+    for (int y = first; y < end && coded > 0; ++y) {
+        const ptrdiff_t row = ptrdiff_t(y) * width;
+        std::fill_n(job->codes + row, kFrame, 0u);
+        std::fill_n(job->codes + row + width - kFrame, kFrame, 0u);
+        for (int x0 = 0; x0 < coded; x0 += kStrip) {
+            const int count = std::min(kStrip, coded - x0);
+            const ptrdiff_t at = row + kFrame + x0;
+            const uint32_t* bottom = job->integral + at + kRadius * width;
+            const uint32_t* top = bottom - (2 * kRadius + 1) * width;
+            for (int x = 0; x < count; ++x)
+                mean[x] =
+                    uint8_t((bottom[x + kRadius] - bottom[x - kFrame] - top[x + kRadius] + top[x - kFrame]) / kPixels);
+            const uint8_t* pixels = job->plane + at;
+            compareEight(pixels, job->offsets, mean, high, count);
+            compareEight(pixels, job->offsets + 8, mean, middle, count);
+            compareEight(pixels, job->offsets + 16, mean, low, count);
+            const uint8_t* last = pixels + job->offsets[24];
+            uint32_t* codes = job->codes + at;
+            for (int x = 0; x < count; ++x)
+                codes[x] =
+                    uint32_t(high[x]) << 17 | uint32_t(middle[x]) << 9 | uint32_t(low[x]) << 1 | (last[x] >= mean[x]);
+        }
     }
 }
 
@@ -65,7 +72,6 @@ void kxCensusTransform(MHandle memory, const uint8_t* plane, int32_t width, int3
     guarded([&] {
         const size_t size = size_t(width) * height;
         const Buffer<uint32_t> integral(size, memory);
-        const Buffer<uint8_t> needed(size_t(width) * 4, memory);  // so that the rows can't fail half-way
         kxIntegralImage(plane, integral.data(), width, height);
         const size_t frame = std::min(size_t(kFrame) * width, size);
         std::fill_n(codes, frame, 0u);
@@ -80,72 +86,82 @@ void kxCensusTransform(MHandle memory, const uint8_t* plane, int32_t width, int3
 
 namespace {
 
+using namespace candidates;
+
 // The second view's codes as four planes of bytes, in lines along which the search goes: rows, or for turned views
-// columns. Each line has room on both sides for candidates that lie outside the view.
+// columns. Candidates beyond the view are compared with its outermost coded pixel: they cost all the same, so that the
+// paths carry on there what the blocks beside know.
 class SearchLines {
 public:
     static constexpr int kPlanes = 4;
 
     SearchLines(const KxDepthContext& ctx, const uint32_t* codes)
-        : width_(ctx.jobWidth), height_(ctx.jobHeight), dmax_(ctx.job.disparityMax),
-          alongRows_(ctx.job.orientationCode % 2 == 0) {
-        const int64_t dmin = ctx.job.disparityMin, reach = std::max(std::abs(dmin), std::abs(int64_t(dmax_))) + 64;
-        margin_ = reach;
-        // Rows follow each other without a gap, because a candidate beyond the end of one is read from the next.
-        const int64_t size = int64_t(width_) * height_;
-        pitch_ = alongRows_ ? width_ : height_ + 2 * margin_;
-        plane_ = alongRows_ ? size + 2 * margin_ : pitch_ * (width_ + 2);
-        bytes_ = Buffer<uint8_t>(size_t(plane_) * kPlanes, ctx.workMemory());
-        if (alongRows_) {
-            for (int b = 0; b < kPlanes; ++b) {
-                uint8_t* plane = bytes_.data() + b * plane_;
-                std::memset(plane, 0, margin_);
-                for (int64_t i = 0; i < size; ++i) plane[margin_ + i] = uint8_t(codes[i] >> 8 * b);
-                std::memset(plane + margin_ + size, 0, margin_);
-            }
-            return;
+        : alongRows_(ctx.job.orientationCode % 2 == 0), length_(alongRows_ ? ctx.jobWidth : ctx.jobHeight),
+          lines_(alongRows_ ? ctx.jobHeight : ctx.jobWidth) {
+        const int64_t dmin = ctx.job.disparityMin, dmax = ctx.job.disparityMax;
+        const int64_t margin = std::max(std::abs(dmin), std::abs(dmax)) + 64;
+        pitch_ = length_ + 2 * margin;
+        plane_ = pitch_ * (lines_ + 2);  // a line of zeros before the first one and behind the last one
+        first_ = pitch_ + margin - dmax;
+        const size_t size = size_t(length_) * lines_;
+        const MHandle memory = kxWorkMemory(ctx);
+        bytes_ = Buffer<uint8_t>(size_t(plane_) * kPlanes, memory);
+        const Buffer<uint8_t> all(size, memory);
+        for (int b = 0; b < kPlanes; ++b) {
+            uint8_t* const plane = bytes_.data() + b * plane_;
+            for (size_t i = 0; i < size; ++i) all[i] = uint8_t(codes[i] >> 8 * b);
+            std::memset(plane, 0, pitch_);
+            std::memset(plane + plane_ - pitch_, 0, pitch_);
+            cv::Mat inner(lines_, length_, CV_8UC1, plane + pitch_ + margin, size_t(pitch_));
+            const cv::Mat view(ctx.jobHeight, ctx.jobWidth, CV_8UC1, all.data());
+            if (alongRows_)
+                view.copyTo(inner);
+            else
+                cv::transpose(view, inner);
+            repeatEnds(plane + pitch_, margin);
         }
-        const int first = std::min(kFrame, height_ - 1), last = std::max(height_ - 1 - kFrame, first);
-        for (int x = -1; x <= width_; ++x)
-            for (int64_t i = 0; i < pitch_; ++i) {
-                const int64_t at = std::clamp<int64_t>(i - margin_, first, last) * width_ + x;
-                const uint32_t code = at >= 0 && at < size ? codes[at] : 0;
-                for (int b = 0; b < kPlanes; ++b) bytes_[b * plane_ + (x + 1) * pitch_ + i] = uint8_t(code >> 8 * b);
-            }
     }
 
-    // The code that candidate 0 of a pixel is compared with; the next candidates follow it.
-    const uint8_t* candidates(int x, int y) const {
-        return bytes_.data() + margin_ - dmax_ + (alongRows_ ? y * pitch_ + x : (x + 1) * pitch_ + y);
+    // What candidate 0 of a pixel is compared with; the next candidates follow it.
+    const uint8_t* candidatesOf(int x, int y) const {
+        return bytes_.data() + first_ + (alongRows_ ? y * pitch_ + x : x * pitch_ + y);
     }
     ptrdiff_t pitch() const { return pitch_; }
     ptrdiff_t plane() const { return plane_; }
 
 private:
-    int width_, height_, dmax_;
+    void repeatEnds(uint8_t* line, int64_t margin) const {
+        const int64_t first = margin + std::min(kFrame, length_ - 1);
+        const int64_t last = std::max(margin + length_ - 1 - kFrame, first);
+        for (int i = 0; i < lines_; ++i, line += pitch_) {
+            std::memset(line, line[first], first);
+            std::memset(line + last, line[last], pitch_ - last);
+        }
+    }
+
     bool alongRows_;
-    int64_t margin_, pitch_, plane_;
+    int length_, lines_;
+    ptrdiff_t pitch_, plane_, first_;
     Buffer<uint8_t> bytes_;
 };
 
 // The costs of one block: the bits that differ on three neighbouring lines, the best line counted four times.
-template <class Lanes>
-void blockCosts(Lanes lanes, uint32_t code, const uint8_t* candidates, ptrdiff_t pitch, ptrdiff_t plane, int D,
-                uint8_t* out) {
-    decltype(hn::Zero(lanes)) own[SearchLines::kPlanes];
-    for (int b = 0; b < SearchLines::kPlanes; ++b) own[b] = hn::Set(lanes, uint8_t(code >> 8 * b));
-    for (int k = 0; k < D; k += int(hn::Lanes(lanes))) {
+template <class Block>
+inline void compareBlock(uint32_t code, const uint8_t* candidates, ptrdiff_t pitch, ptrdiff_t plane, uint8_t* out) {
+    typename Block::Vector own[SearchLines::kPlanes];
+    for (int b = 0; b < SearchLines::kPlanes; ++b) own[b] = Block::set(int(code >> 8 * b));
+    for (int k = 0; k < Block::kCandidates; k += Block::kLanes) {
         auto differing = [&](const uint8_t* line) {
-            auto sum = hn::PopulationCount(hn::Xor(own[0], hn::LoadU(lanes, line + k)));
-            for (int b = 1; b < SearchLines::kPlanes; ++b)
-                sum = hn::Add(sum, hn::PopulationCount(hn::Xor(own[b], hn::LoadU(lanes, line + b * plane + k))));
+            auto sum = Block::set(0);
+            for (int b = 0; b < SearchLines::kPlanes; ++b)
+                sum = hn::Add(sum, hn::PopulationCount(hn::Xor(own[b], hn::LoadU(Block::kTag, line + b * plane + k))));
             return sum;
         };
         const auto before = differing(candidates - pitch), at = differing(candidates),
                    after = differing(candidates + pitch);
         const auto least = hn::Min(hn::Min(before, at), after);
         const auto sum = hn::Add(hn::Add(before, at), after);
-        hn::StoreU(hn::Add(sum, hn::Add(least, hn::Add(least, least))), lanes, out + k);
+        hn::StoreU(hn::Add(sum, hn::Add(least, hn::Add(least, least))), Block::kTag, out + k);
     }
 }
 
@@ -156,14 +172,14 @@ void kxCensusMatchingCost(const KxCostJob* job) {
     const KxDepthContext& ctx = *job->context;
     const int D = ctx.job.disparityMax - ctx.job.disparityMin + 1, gridWidth = ctx.jobWidth / ctx.blockWidth;
     const SearchLines lines(ctx, job->auxCodes);
-    withLanes(D, [&](auto lanes) {
+    withCell(D, [&](auto cell) {
         for (int gy = job->firstRow; gy < job->endRow; ++gy) {
             const int y = gy * ctx.blockHeight;
             uint8_t* out = job->costs + size_t(gy) * gridWidth * D;
             for (int gx = 0; gx < gridWidth; ++gx, out += D) {
                 const int x = gx * ctx.blockWidth;
-                blockCosts(lanes, job->mainCodes[size_t(y) * ctx.jobWidth + x], lines.candidates(x, y), lines.pitch(),
-                           lines.plane(), D, out);
+                compareBlock<decltype(cell)>(job->mainCodes[size_t(y) * ctx.jobWidth + x], lines.candidatesOf(x, y),
+                                             lines.pitch(), lines.plane(), out);
             }
         }
     });

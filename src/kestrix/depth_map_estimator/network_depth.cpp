@@ -1,0 +1,119 @@
+// What a job takes along of faces and frame, and what the network makes of it.
+#include "kestrix/depth_map_estimator/network_depth.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <opencv2/core.hpp>
+#include <vector>
+
+#include "kestrix/depth_context.h"
+#include "kestrix/depth_map_estimator/depth_worker.h"
+#include "kestrix/depth_map_estimator/resample.h"
+#include "nets/net_runner.h"
+#include "platform/numeric.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr int kSide = kKxNetworkSide;
+constexpr int64_t kLargestSmallFace = 14399;  // main-frame pixels
+constexpr uint8_t kNearValue = 100, kFarValue = 200;
+
+// Face values: how the head is turned.
+enum Face { BodyBelow = 1, BodyRight = 2, BodyLeft = 3, BodyAbove = 4 };
+
+bool areAllSmall(const FaceRect* faces, int count) {
+    return std::all_of(faces, faces + count, [](const FaceRect& f) {
+        const int64_t width = int64_t(f.right) - f.left, height = int64_t(f.bottom) - f.top;
+        return std::abs(double(width) * double(height)) <= kLargestSmallFace;
+    });
+}
+
+// Stands the person upright for the network, or turns the answer back.
+void turn(const cv::Mat& from, int face, bool back, cv::Mat* to) {
+    switch (face) {
+        case BodyRight: return cv::rotate(from, *to, back ? cv::ROTATE_90_COUNTERCLOCKWISE : cv::ROTATE_90_CLOCKWISE);
+        case BodyLeft: return cv::rotate(from, *to, back ? cv::ROTATE_90_CLOCKWISE : cv::ROTATE_90_COUNTERCLOCKWISE);
+        case BodyAbove: return cv::flip(from, *to, 0);
+        default: from.copyTo(*to);
+    }
+}
+
+}  // namespace
+
+void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
+    KxJobInput& job = ctx->job;
+    job.faceCount = 0;
+    job.networkImage.clear();
+    const int count = std::min(ctx->faceCount, kKxMaxFaces);
+    if (!ctx->networkHandle || count < 1 || ctx->rescaleFlag || !areAllSmall(ctx->faces, count)) return;
+    guarded([&]() -> uint32_t {
+        std::vector<uint8_t> pixels(size_t(kSide) * kSide * 3);
+        const ImageDesc image = {PIXFMT_BGR24, kSide, kSide, {pixels.data()}, {kSide * 3}};
+        const int32_t status =
+            kxResizeImage(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide);
+        if (status != QVX_OK) return uint32_t(status);
+        std::copy_n(ctx->faces, count, job.faces);
+        std::copy_n(ctx->faceValues, count, job.faceValues);
+        job.faceCount = count;
+        job.networkImage.swap(pixels);
+        return QVX_OK;
+    });
+}
+
+bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight) {
+    const KxJobInput& job = ctx.job;
+    if (job.networkImage.size() != size_t(kSide) * kSide * 3 || job.faceCount < 1 || !ctx.networkHandle) return false;
+    const int face = job.faceValues[0];
+    cv::Mat input, mask;
+    turn(cv::Mat(kSide, kSide, CV_8UC3, const_cast<uint8_t*>(job.networkImage.data())), face, false, &input);
+    std::vector<float> scores(size_t(kSide) * kSide * 2);
+    if (netRunnerRunVideo(ctx.networkHandle, input.data, kSide * 3, scores.data(), kSide) !=
+        QVX_OK)
+        return false;
+    cv::Mat_<uint8_t> answer(kSide, kSide);
+    const float *background = scores.data(), *person = background + size_t(kSide) * kSide;
+    for (int i = 0; i < kSide * kSide; ++i) answer.data[i] = background[i] <= person[i] ? kNearValue : kFarValue;
+    turn(answer, face, true, &mask);
+
+    auto nearest = [](int i, int size) {
+        return std::min(int(double(float(i) / (float(size) / kSide)) + 0.5), kSide - 1);
+    };
+    for (int y = 0; y < gridHeight; ++y) {
+        const uint8_t* row = mask.ptr(nearest(y, gridHeight));
+        for (int x = 0; x < gridWidth; ++x) *blocks++ = row[nearest(x, gridWidth)];
+    }
+    return true;
+}
+
+void kxSlopeGround(const KxDepthContext& ctx, uint8_t* map) {
+    const int width = ctx.jobWidth, height = ctx.jobHeight;
+    const FaceRect& face = ctx.job.faces[0];
+    const auto ratioX = float(double(ctx.mainWidth) / width), ratioY = float(double(ctx.mainHeight) / height);
+    auto toJob = [](int32_t edge, float ratio) { return int64_t(saturateToInt<int32_t>(float(edge) / ratio)); };
+    // From nearly 200 at the face to 150 at the border of the map.
+    auto slope = [&](int64_t distance, int64_t length) { return uint8_t(150 + distance * 50 / length); };
+    auto lower = [&](int64_t firstRow, int64_t endRow, int64_t firstColumn, int64_t endColumn, auto value) {
+        for (int64_t y = std::max<int64_t>(firstRow, 0); y < std::min<int64_t>(endRow, height); ++y)
+            for (int64_t x = std::max<int64_t>(firstColumn, 0); x < std::min<int64_t>(endColumn, width); ++x)
+                if (map[y * width + x] > kNearValue) map[y * width + x] = value(x, y);
+    };
+    switch (ctx.job.faceValues[0]) {
+        case BodyBelow: {
+            const int64_t top = toJob(face.top, ratioY);
+            return lower(top, height, 0, width, [&](int64_t, int64_t y) { return slope(height - y, height - top); });
+        }
+        case BodyRight: {
+            const int64_t left = toJob(face.left, ratioX);
+            return lower(0, height, left, width, [&](int64_t x, int64_t) { return slope(width - x, width - left); });
+        }
+        case BodyAbove: {
+            const int64_t bottom = toJob(face.bottom, ratioY);
+            return lower(0, bottom, 0, width, [&](int64_t, int64_t y) { return slope(y, bottom); });
+        }
+        case BodyLeft: {
+            const int64_t right = toJob(face.right, ratioX);
+            return lower(0, height, 0, right, [&](int64_t x, int64_t) { return slope(x, right); });
+        }
+    }
+}

@@ -1,0 +1,13 @@
+// Depth from a network that tells a person from the background, for frames whose faces are all small: the person has
+// one depth, the background another, and the ground comes nearer towards the border that the feet point to.
+#pragma once
+
+#include <cstdint>
+
+struct KxDepthContext;
+
+// Fills the map of blocks: 200 and 100. False when the job has no image for the network, or when that fails.
+bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
+
+// Slopes the background of a map of job size, from the first face on in the direction of its body.
+void kxSlopeGround(const KxDepthContext& ctx, uint8_t* map);

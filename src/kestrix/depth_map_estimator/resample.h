@@ -1,0 +1,11 @@
+// Shrinks a camera frame to the three-byte image that the segmentation network looks at.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/image_desc.h"
+
+// Writes dst (its size, first plane and first pitch count), three bytes a pixel, the mean of four samples each.
+// scaleX, scaleY: source pixels per destination pixel. 0; 2 for a null pointer or a source that is smaller than dst,
+// 3 for a format that is not served.
+int32_t kxResizeImage(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY);

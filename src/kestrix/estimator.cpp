@@ -1,0 +1,260 @@
+// The estimator's handle: creation, calibration, settings and what can be read back.
+#include "kestrix/estimator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "calib/rectify_maps.h"
+#include "kestrix/depth_context.h"
+#include "kestrix/frame_process.h"
+#include "nets/net_runner.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr int kSmallestSide = 9, kLargestSide = 16000;
+constexpr int kRectifyCode = 38;
+constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
+
+bool isFrameSize(int32_t width, int32_t height) {
+    return width >= kSmallestSide && width <= kLargestSide && height >= kSmallestSide && height <= kLargestSide;
+}
+
+void setWorkSize(KxDepthContext* ctx) {
+    const int width = ctx->mainWidth, height = ctx->mainHeight;
+    const int most = ctx->mode == 0 ? 500 : 1100;
+    int factor = 1;
+    if (ctx->mode == 0 && width == 1680 && height == 720)
+        factor = 4;
+    else if (width > most || height > most)
+        factor = (std::max(width, height) + most - 1) / most;
+    ctx->workFactor = factor;
+    ctx->workWidth = factor == 1 ? width : width / factor / 2 * 2;
+    ctx->workHeight = factor == 1 ? height : height / factor / 2 * 2;
+}
+
+// Cameras side by side that look straight ahead, centres in the middle.
+RectifyCalib plainCalibration(int32_t mainWidth, int32_t mainHeight, int32_t auxWidth, int32_t auxHeight) {
+    RectifyCalib c = {};
+    auto camera = [](int width, int height) {
+        const float x = static_cast<float>(width / 2), y = static_cast<float>(height / 2);
+        return RectifyCamera{x, y, x, y, 0, 0, 0, 0, 100.0f * width, 100.0f * height};
+    };
+    c.cameraA = camera(mainWidth, mainHeight);
+    c.cameraB = camera(auxWidth, auxHeight);
+    c.translation[0] = 10;
+    return c;
+}
+
+// Planes of the rectified and the work size. Throws std::bad_alloc.
+void allocatePlanes(KxDepthContext* ctx) {
+    const size_t rectified = size_t(ctx->rectifiedWidth) * ctx->rectifiedHeight;
+    const size_t work = size_t(ctx->workWidth) * ctx->workHeight;
+    for (auto* map : {&ctx->mainBaseX, &ctx->mainBaseY, &ctx->auxBaseX, &ctx->auxBaseY, &ctx->mainJobX, &ctx->mainJobY,
+                      &ctx->auxJobX, &ctx->auxJobY, &ctx->warpX, &ctx->warpY})
+        map->assign(rectified, 0.0f);
+    for (auto* plane : {&ctx->mainJobPlane, &ctx->auxJobPlane, &ctx->jobMap, &ctx->mapFrameMap, &ctx->carriedMap,
+                        &ctx->mapFrameLuma, &ctx->launchLuma, &ctx->luma, &ctx->previousBlockMap})
+        plane->assign(rectified, 200);
+    ctx->validMask.assign(rectified, 255);
+    ctx->auxMask.assign(rectified, 255);
+    ctx->previousBlockColour.assign(3 * rectified, 0);
+    ctx->previousBlocksSeeded = false;
+    ctx->mainWorkColourPixels.assign(3 * rectified, 0);
+    ctx->auxWorkPixels = Buffer<uint8_t>(3 * rectified);
+    ctx->rectifiedColourPixels = Buffer<uint8_t>(6 * rectified);
+    ctx->disparityPixels.assign(work, 0);
+
+    ctx->mainWorkColour.plane[0] = ctx->mainWorkColourPixels.data();
+    ctx->auxWorkImage.plane[0] = ctx->auxWorkPixels.data();
+    for (ImageDesc* image : {&ctx->rectifiedMainColour, &ctx->rectifiedAuxColour}) {
+        image->width = ctx->rectifiedWidth;
+        image->height = ctx->rectifiedHeight;
+        image->pitch[0] = 3 * ctx->rectifiedWidth;
+    }
+    ctx->rectifiedMainColour.plane[0] = ctx->rectifiedColourPixels.data();
+    ctx->rectifiedAuxColour.plane[0] = ctx->rectifiedColourPixels.data() + 3 * rectified;
+    imgDescGrayFromPlane(&ctx->disparityImage, ctx->disparityPixels.data(), ctx->workWidth, ctx->workHeight,
+                         ctx->workWidth);
+}
+
+void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
+    RectifyMapsArgs args;
+    args.mainW = ctx->mainWidth, args.mainH = ctx->mainHeight;
+    args.auxW = ctx->auxWidth, args.auxH = ctx->auxHeight;
+    args.workW = ctx->workWidth, args.workH = ctx->workHeight;
+    args.rectW = ctx->rectifiedWidth, args.rectH = ctx->rectifiedHeight;
+    args.mainMapX = ctx->mainBaseX.data(), args.mainMapY = ctx->mainBaseY.data();
+    args.auxMapX = ctx->auxBaseX.data(), args.auxMapY = ctx->auxBaseY.data();
+    args.mainMask = ctx->validMask.data(), args.auxMask = ctx->auxMask.data();
+    args.calib = &calib;
+    args.givenMain = ctx->mainDistortion, args.givenAux = ctx->auxDistortion;
+
+    const bool tables = ctx->distortionFlag == 1;
+    RectifyResult result = {};
+    ctx->orientationCode = 0;
+    if (!ctx->rescaleFlag) {
+        args.mainMask = args.auxMask = nullptr;  // all valid
+        tables ? caliRectifyMapsDist(args, &result) : caliRectifyMapsPlain(args, &result);
+        return;
+    }
+    tables ? caliRectifyMapsDistB(args, &result) : caliRectifyMapsPlainB(args, &result);
+    if (tables)
+        caliDistortionScale(args.rectW, args.rectH, ctx->warpX.data(), ctx->warpY.data(), &result, ctx->mainDistortion,
+                            0);
+    else
+        caliWarpByMatrix(args.rectW, args.rectH, ctx->warpX.data(), ctx->warpY.data(), &result);
+    // In degrees until kxDepthSetImageDegree makes a quarter turn of it.
+    ctx->orientationCode = static_cast<int32_t>(result.rectAngle + 0.5f);
+}
+
+}  // namespace
+
+KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
+                              int32_t auxHeight, uint32_t mode, const KxCameraParams* params) {
+    if (!isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight) || mode > 1) return nullptr;
+    KxDepthContext* ctx = new (std::nothrow) KxDepthContext;
+    if (!ctx) return nullptr;
+    ctx->memory = memory;
+    ctx->mode = mode;
+    ctx->mainWidth = mainWidth, ctx->mainHeight = mainHeight;
+    ctx->auxWidth = auxWidth, ctx->auxHeight = auxHeight;
+    setWorkSize(ctx);
+    ctx->camera =
+        params ? caliRectifyFromRecord(*params) : plainCalibration(mainWidth, mainHeight, auxWidth, auxHeight);
+    ctx->pool.reset(parallelEngineCreate(memory, 1));  // there is never more than one job
+    if (!ctx->pool) {
+        delete ctx;
+        return nullptr;
+    }
+    // Without the network every job matches.
+    netRunnerCreate(nullptr, kVideoPersonNet, mcGetCpuSegNetLoader(), &ctx->networkHandle);
+    return ctx;
+}
+
+void kxDepthDestroy(KxDepthContext** ctx) {
+    if (!ctx || !*ctx) return;
+    kxDepthWaitForJob(*ctx);
+    netRunnerDestroy(&(*ctx)->networkHandle);
+    delete *ctx;
+    *ctx = nullptr;
+}
+
+void kxDepthSetDistortionCoef(KxDepthContext* ctx, const float* main, const float* aux, uint64_t flag) {
+    const bool given = flag == 1 && main && aux;
+    ctx->distortionFlag = given;
+    if (!given) return;
+    std::copy_n(main, 11, ctx->mainDistortion);
+    std::copy_n(aux, 11, ctx->auxDistortion);
+}
+
+uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, int32_t mainCamHeight,
+                            int32_t auxCamWidth, int32_t auxCamHeight, const float* extra, float mainScale,
+                            float auxScale) {
+    if (!ctx || !extra) return QVX_BAD_ARGUMENT;
+    kxDepthWaitForJob(ctx);
+    const RectifyParams params = {kRectifyCode, mainCamWidth, mainCamHeight, mainScale,
+                                  auxCamWidth,  auxCamHeight, auxScale,      {extra[0], extra[1], extra[2]}};
+    RectifyCalib calib;
+    caliPrepareRectCalib(ctx->camera, params, &calib);
+    setWorkSize(ctx);
+
+    const RectifyCalib scaled =
+        caliScaleRectCalib(calib, static_cast<float>(ctx->workWidth) / static_cast<float>(ctx->mainWidth));
+    uint32_t width = 0, height = 0;
+    const bool usable = caliStereoRectify(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
+    ctx->rectifiedWidth = static_cast<int32_t>(width);
+    ctx->rectifiedHeight = static_cast<int32_t>(height);
+    ctx->rescaleFlag = usable && (std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
+                                  std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
+    if (!ctx->rescaleFlag) {
+        ctx->rectifiedWidth = ctx->workWidth;
+        ctx->rectifiedHeight = ctx->workHeight;
+    }
+    ctx->jobWidth = ctx->jobHeight = 0;  // until the image degree is set
+    return guarded([&]() -> uint32_t {
+        allocatePlanes(ctx);
+        buildBaseMaps(ctx, calib);
+        kxDepthReset(ctx);
+        return QVX_OK;
+    });
+}
+
+void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees) {
+    kxDepthWaitForJob(ctx);
+    int code = 0;
+    if (degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270) {
+        code = degrees / 90;
+    } else {
+        const int64_t d = (int64_t(degrees) - ctx->orientationCode) % 360;
+        int64_t best = d;
+        for (int i = 1; i < 4; ++i)
+            if (std::abs(d - 90 * i) < best) best = std::abs(d - 90 * i), code = i;
+    }
+    ctx->orientationCode = code;
+    ctx->jobWidth = ctx->rectifiedWidth;
+    ctx->jobHeight = ctx->rectifiedHeight;
+    ctx->rotationScaleA = ctx->rotationScaleB = 1;
+    for (ImageDesc* image : {&ctx->mainWorkColour, &ctx->auxWorkImage}) {
+        image->width = ctx->jobWidth;
+        image->height = ctx->jobHeight;
+    }
+    for (int i = 0; i < 25; ++i) ctx->mainOffsets[i] = ctx->auxOffsets[i] = (i / 5 - 2) * ctx->jobWidth + i % 5 - 2;
+}
+
+void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces) {
+    const bool given = faces && faces->faces && faces->faceValues;
+    ctx->faceCount = given ? std::clamp(faces->faceCount, 0, kKxMaxFaces) : 0;
+    if (ctx->faceCount == 0) return;
+    std::copy_n(faces->faces, ctx->faceCount, ctx->faces);
+    std::copy_n(faces->faceValues, ctx->faceCount, ctx->faceValues);
+}
+
+// A job may still run; the next frame waits for it before anything that it uses is touched.
+void kxDepthReset(KxDepthContext* ctx) {
+    ctx->frameCounter = 0;
+    ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};
+    ctx->rectifyFlag = 1;
+    ctx->firstFrame = 1;
+    ctx->motionConfidence = 0.1f;
+    ctx->faceCount = -1;
+}
+
+ImageDesc* kxDepthGetDisparityImage(KxDepthContext* ctx) { return &ctx->disparityImage; }
+int32_t kxDepthGetMaxDisparity(const KxDepthContext* ctx) { return ctx->disparityMax; }
+int32_t kxDepthGetMinDisparity(const KxDepthContext* ctx) { return ctx->disparityMin; }
+
+int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t, int32_t) {
+    const int range = ctx->disparityMax - ctx->disparityMin;
+    if (range < 0 || range > 255) return 0;
+    int64_t histogram[256] = {};
+    for (const uint8_t value : ctx->disparityPixels) ++histogram[value];
+
+    const int64_t few = int64_t(ctx->disparityPixels.size()) / 20;
+    int low = 0, high = 255;
+    int64_t sum = 0;
+    for (int b = 0; b < 255; ++b)
+        if ((sum += histogram[b]) > few) {
+            low = b;
+            break;
+        }
+    sum = 0;
+    for (int b = 255; b > 0; --b)
+        if ((sum += histogram[b]) > few) {
+            high = b;
+            break;
+        }
+    const int step = 256 / (range + 1);
+    return high / step > low / step;
+}
+
+KxVersionInfo kxGetVersion() {
+    return {1,
+            3,
+            125233004,
+            2312,
+            "Quorvex_Kestrix_1.3.125233004.2312",
+            "08/05/2019",
+            "Quorvex Kestrix depth estimator. All rights reserved."};
+}

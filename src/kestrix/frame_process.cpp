@@ -1,0 +1,194 @@
+// One frame pair: rectify it, take the newest finished map, move it to where the scene is now, start the next job.
+#include "kestrix/frame_process.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "kestrix/depth_map_estimator/depth_worker.h"
+#include "kestrix/depth_map_estimator/domain_transform_filter.h"
+#include "kestrix/epipolar_rectify/self_rectify.h"
+#include "kestrix/estimator.h"
+#include "kestrix/frame_shift.h"
+#include "kestrix/map_warp.h"
+#include "kestrix/remap_frame.h"
+#include "kestrix/remap_tables.h"
+#include "platform/numeric.h"
+
+namespace {
+
+constexpr uint8_t kNoDepth = 200;
+constexpr int kFewestDisparities = 16, kMostDisparities = 64;
+
+// The range that the matches gave, rounded up to a count that the matcher takes. False when they gave none.
+bool setSearchRange(KxDepthContext* ctx) {
+    int low = ctx->disparityMin, high = ctx->disparityMax;
+    if (ctx->mode == 0) {
+        high -= 18;
+        low += 18;
+        const int extra = (high - low) / 3 + 5;
+        high += extra;
+        low -= extra;
+    } else {
+        const bool turned = ctx->orientationCode == 1 || ctx->orientationCode == 3;
+        const float scale = turned ? ctx->rotationScaleB : ctx->rotationScaleA;
+        high = saturateToInt<int>(scale * static_cast<float>(high));
+        low = saturateToInt<int>(scale * static_cast<float>(low));
+    }
+    const int count = std::min((high - low + 16) / 16 * 16, kMostDisparities);
+    ctx->disparityMin = low;
+    ctx->disparityMax = low + count - 1;
+    ctx->disparityCount = count;
+    return count >= kFewestDisparities;
+}
+
+// Measures the rectification and builds the job's remap tables from it. False when the views can't be rectified.
+bool rectify(KxDepthContext* ctx) {
+    const int width = ctx->rectifiedWidth, height = ctx->rectifiedHeight;
+    std::vector<uint8_t> mainView(size_t(width) * height), auxView(mainView.size());
+    kxRemapPlane(ctx->mainInput, mainView.data(), width, height, ctx->mainBaseX.data(), ctx->mainBaseY.data(), 1,
+                 nullptr);
+    kxRemapPlane(ctx->auxInput, auxView.data(), width, height, ctx->auxBaseX.data(), ctx->auxBaseY.data(), 1, nullptr);
+    if (!kxComputeRectification(ctx, mainView.data(), auxView.data())) return false;
+    if (ctx->mode == 1) {
+        if (ctx->disparityMax - ctx->disparityMin >= 65) ctx->disparityMax = ctx->disparityMin + 63;
+        ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
+    }
+
+    kxBuildRectifyMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), ctx->mainJobX.data(), ctx->mainJobY.data(), width,
+                       height, ctx->jobWidth, ctx->jobHeight, &ctx->mainHomography, ctx->orientationCode,
+                       ctx->rotationScaleA, ctx->rotationScaleB, 1, 1);
+    kxBuildRectifyMaps(ctx->auxBaseX.data(), ctx->auxBaseY.data(), ctx->auxJobX.data(), ctx->auxJobY.data(), width,
+                       height, ctx->jobWidth, ctx->jobHeight, &ctx->auxHomography, ctx->orientationCode,
+                       ctx->rotationScaleA, ctx->rotationScaleB, 1 / ctx->auxScaleX, 1 / ctx->auxScaleY);
+    ctx->inverseMainHomography = mat3Inverse(ctx->mainHomography);
+    ctx->inverseAuxHomography = mat3Inverse(ctx->auxHomography);
+    if (setSearchRange(ctx) || ctx->mode != 0) return true;
+    ctx->rectifyFlag = 1;
+    return false;
+}
+
+// Copies for the next job all that it reads.
+void prepareJob(KxDepthContext* ctx) {
+    const int width = ctx->jobWidth, height = ctx->jobHeight;
+    kxDepthPrepareStrides(ctx);
+    kxRemapImage(ctx->mainInput, &ctx->mainWorkColour, ctx->mainJobX.data(), ctx->mainJobY.data(), 1);
+    ctx->mainJobPlane = ctx->luma;
+    kxRemapPlane(ctx->auxInput, ctx->auxJobPlane.data(), width, height, ctx->auxJobX.data(), ctx->auxJobY.data(), 1,
+                 nullptr);
+    ctx->launchLuma = ctx->luma;
+
+    KxJobInput& job = ctx->job;
+    job.disparityMin = ctx->disparityMin;
+    job.disparityMax = ctx->disparityMax;
+    job.orientationCode = ctx->orientationCode;
+    job.mode = ctx->mode;
+    job.shiftX = ctx->launchPosition.x - ctx->mapFramePosition.x;
+    job.shiftY = ctx->launchPosition.y - ctx->mapFramePosition.y;
+    job.motionConfidence = ctx->motionConfidence;
+    job.restart = ctx->firstFrame != 0;
+    kxPrepareJobFaces(ctx, ctx->mainInput);
+    ctx->jobFinished.store(0, std::memory_order_relaxed);
+}
+
+// The map of an earlier frame, moved by (dx, dy). Pixels that come from outside repeat the border.
+void moveMap(const uint8_t* from, uint8_t* to, int width, int height, float dx, float dy) {
+    auto source = [](int at, float shift, int size) {
+        return std::clamp(static_cast<int>(at - double(shift) + 0.5), 0, size - 1);
+    };
+    std::vector<int> columns(width);
+    for (int x = 0; x < width; ++x) columns[x] = source(x, dx, width);
+    for (int y = 0; y < height; ++y, to += width) {
+        const uint8_t* row = from + int64_t(source(y, dy, height)) * width;
+        for (int x = 0; x < width; ++x) to[x] = row[columns[x]];
+    }
+}
+
+void firstMap(KxDepthContext* ctx) {
+    ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};
+    prepareJob(ctx);
+    kxDepthWorker(ctx);
+    ctx->carriedMap = ctx->jobMap;
+    ctx->firstFrame = 0;
+}
+
+void followingMap(KxDepthContext* ctx) {
+    const int width = ctx->jobWidth, height = ctx->jobHeight;
+    // Read once: a job that ends from now on is the next frame's.
+    const bool finished = ctx->jobFinished.load(std::memory_order_acquire) == 1;
+    if (finished) {
+        kxDepthWaitForJob(ctx);
+        ctx->mapFrameMap = ctx->jobMap;
+        ctx->mapFrameLuma = ctx->launchLuma;
+        ctx->mapFramePosition = ctx->launchPosition;
+    }
+    float dx = ctx->framePosition.x - ctx->mapFramePosition.x, dy = ctx->framePosition.y - ctx->mapFramePosition.y;
+    kxEstimateFrameShift(ctx->mapFrameLuma.data(), ctx->luma.data(), ctx->validMask.data(), ctx->mapFrameMap.data(),
+                         width, height, &dx, &dy, 1);
+    ctx->framePosition = {dx + ctx->mapFramePosition.x, dy + ctx->mapFramePosition.y};
+
+    const float most = std::max(std::abs(dx), std::abs(dy)), least = std::min(std::abs(dx), std::abs(dy));
+    ctx->motionConfidence = std::clamp(static_cast<float>(most * 0.08), 0.2f, 0.9f);
+    if (most < 50 && least > 0.5f)
+        moveMap(ctx->mapFrameMap.data(), ctx->carriedMap.data(), width, height, dx, dy);
+    else
+        ctx->carriedMap = ctx->mapFrameMap;
+
+    if (!finished) return;
+    ctx->launchPosition = ctx->framePosition;
+    prepareJob(ctx);
+    ctx->taskId = parallelEnginePostTask(
+        ctx->pool.get(), [](void* c) { kxDepthWorker(static_cast<KxDepthContext*>(c)); }, ctx);
+    if (ctx->taskId < 0) ctx->jobFinished.store(1, std::memory_order_relaxed);  // not taken: the next frame tries again
+}
+
+int32_t process(KxDepthContext* ctx, uint32_t flags) {
+    const uint32_t format = ctx->mainInput->format;
+    const bool packed = format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
+    ctx->rectifiedMainColour.format = ctx->rectifiedAuxColour.format = packed ? format : uint32_t(PIXFMT_YUV24);
+    ctx->colourInput = format != PIXFMT_GRAY;
+
+    // After a reset a job of the old scene may still run.
+    if (ctx->firstFrame) kxDepthWaitForJob(ctx);
+    std::fill(ctx->disparityPixels.begin(), ctx->disparityPixels.end(), kNoDepth);
+    std::fill_n(ctx->disparityPixels.begin(), 2, uint8_t(0));
+    std::fill(ctx->carriedMap.begin(), ctx->carriedMap.end(), kNoDepth);
+    if ((flags == 0 || flags == 0x10) && ctx->rectifyFlag == 1 && !rectify(ctx)) return 2;
+
+    kxRemapPlane(ctx->mainInput, ctx->luma.data(), ctx->jobWidth, ctx->jobHeight, ctx->mainJobX.data(),
+                 ctx->mainJobY.data(), 1, nullptr);
+    if (ctx->firstFrame)
+        firstMap(ctx);
+    else
+        followingMap(ctx);
+    ++ctx->frameCounter;
+    if (!(flags & 1)) kxDepthPostProcess(ctx);
+    return 0;
+}
+
+}  // namespace
+
+void kxDepthWaitForJob(KxDepthContext* ctx) {
+    if (ctx->taskId >= 0) parallelEngineWaitTask(ctx->pool.get(), static_cast<uint32_t>(ctx->taskId));
+    ctx->taskId = -1;
+}
+
+int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float) {
+    if (!ctx || !main || !aux || main->format != aux->format) return 1;
+    if (ctx->jobWidth == 0) return 1;  // no calibration yet
+    ctx->mainInput = main;
+    ctx->auxInput = aux;
+    int32_t status = -1;
+    try {
+        status = process(ctx, flags);
+    } catch (const std::bad_alloc&) {
+    }
+    ctx->mainInput = ctx->auxInput = nullptr;
+    return status;
+}
+
+int32_t kxDepthRefineOnly(KxDepthContext* ctx) {
+    kxDomainTransformFilter(nullptr, ctx->jobMap.data(), ctx->jobWidth, ctx->jobHeight, 2, nullptr, 60.0f, 30.0f);
+    kxDepthPostProcess(ctx);
+    return 0;
+}

@@ -1,0 +1,310 @@
+// The matcher's stages against plain models of their definitions, and whole depth jobs.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "kestrix/depth_map_estimator/census.h"
+#include "kestrix/depth_map_estimator/cross_aggregation.h"
+#include "kestrix/depth_map_estimator/depth_worker.h"
+#include "kestrix/depth_map_estimator/semi_global.h"
+#include "kestrix_job.h"
+#include "nets/net_runner.h"
+
+namespace {
+
+TEST(KestrixCensus, CodesSayWhichNeighboursReachTheMean) {
+    for (const auto& [width, height] : {std::pair(41, 12), {7, 7}, {6, 9}, {540, 8}}) {
+        const auto plane = randomValues<uint8_t>(size_t(width) * height, 256);
+        std::vector<uint32_t> codes(plane.size(), 99);
+        KxDepthContext ctx;
+        setUpJob(&ctx, width, height, 0, 16);
+        kxCensusTransform(nullptr, plane.data(), width, height, 5, 5, ctx.mainOffsets, codes.data());
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                uint32_t expected = 0;
+                if (x >= 3 && y >= 3 && x < width - 3 && y < height - 3) {
+                    const uint8_t* centre = &plane[size_t(y) * width + x];
+                    int sum = 0;
+                    for (int o : ctx.mainOffsets) sum += centre[o];
+                    for (int o : ctx.mainOffsets) expected = expected << 1 | (centre[o] >= sum / 25);
+                }
+                ASSERT_EQ(codes[size_t(y) * width + x], expected) << x << ", " << y << " of " << width;
+            }
+    }
+}
+
+// Random codes, so that a candidate read from a wrong place shows.
+TEST(KestrixCensus, CostsCountDifferingBitsOnThreeLines) {
+    const int width = 46, height = 38;
+    auto codes = [&](uint32_t seed) {
+        auto c = randomValues<uint32_t>(width * height, 1 << 25, seed);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
+                if (x < 3 || y < 3 || x >= width - 3 || y >= height - 3) c[y * width + x] = 0;
+        return c;
+    };
+    const auto main = codes(1), aux = codes(2);
+    for (int orientation : {0, 1})
+        for (const auto& [dmin, D] : {std::pair(-9, 48), {0, 16}, {-70, 64}, {5, 32}}) {
+            KxDepthContext ctx;
+            setUpJob(&ctx, width, height, dmin, D);
+            ctx.job.orientationCode = orientation;
+            const int gridWidth = width / 2, gridHeight = height / 2;
+            std::vector<uint8_t> costs(size_t(gridWidth) * gridHeight * D, 7);
+            const KxCostJob job = {&ctx, main.data(), aux.data(), costs.data(), 1, gridHeight - 1, 0};
+            kxCensusMatchingCost(&job);
+            auto at = [&](int x, int y) { return x < 0 || x >= width || y < 0 ? 0 : aux[y * width + x]; };
+            for (int gy = 0; gy < gridHeight; ++gy)
+                for (int gx = 0; gx < gridWidth; ++gx)
+                    for (int k = 0; k < D; ++k) {
+                        const int x = 2 * gx, y = 2 * gy, d = dmin + D - 1 - k;
+                        const int column = std::clamp(x - d, 3, width - 4), row = std::clamp(y - d, 3, height - 4);
+                        int apart[3], expected = 7;
+                        for (int i = -1; i <= 1; ++i) {
+                            const uint32_t code = orientation == 0 ? at(column, y + i) : at(x + i, row);
+                            apart[i + 1] = __builtin_popcount(main[y * width + x] ^ code);
+                        }
+                        if (gy > 0 && gy < gridHeight - 1)
+                            expected = apart[0] + apart[1] + apart[2] + 3 * *std::min_element(apart, apart + 3);
+                        ASSERT_EQ(costs[(size_t(gy) * gridWidth + gx) * D + k], expected)
+                            << gx << ", " << gy << " d " << d << " orientation " << orientation;
+                    }
+        }
+}
+
+TEST(KestrixAggregation, CostsBecomeMeansOfTheirRegions) {
+    // Colours that change every few blocks give arms of all lengths, one colour the longest ones.
+    for (const auto& [width, height, D, levels] : {std::tuple(37, 29, 16, 40), {270, 140, 16, 1}, {9, 5, 64, 256}}) {
+        KxDepthContext ctx;
+        setUpJob(&ctx, 2 * width, 2 * height, 0, D);
+        const size_t blocks = size_t(width) * height;
+        const auto colour = randomValues<uint8_t>(blocks * 3, levels);
+        const auto raw = randomValues<uint8_t>(blocks * D, 151);
+        auto costs = raw;
+        kxCrossAggregate(&ctx, costs.data(), colour.data(), 256);
+
+        auto arm = [&](int x, int y, int dx, int dy) {
+            int n = 0;
+            for (; n < 127; ++n) {
+                const int u = x + (n + 1) * dx, v = y + (n + 1) * dy;
+                if (u < 0 || v < 0 || u >= width || v >= height) break;
+                const uint8_t *p = &colour[(size_t(y) * width + x) * 3], *q = &colour[(size_t(v) * width + u) * 3];
+                if (std::max({std::abs(p[0] - q[0]), std::abs(p[1] - q[1]), std::abs(p[2] - q[2])}) > 12) break;
+            }
+            return n;
+        };
+        for (int y = 0; y < height; y += 1 + height / 30)
+            for (int x = 0; x < width; x += 1 + width / 30) {
+                uint32_t sum = 0, count = 0;
+                const int k = (x + y) % D;
+                for (int v = y - arm(x, y, 0, -1), end = y + arm(x, y, 0, 1); v <= end; ++v)
+                    for (int u = x - arm(x, v, -1, 0), last = x + arm(x, v, 1, 0); u <= last; ++u, ++count)
+                        sum += raw[(size_t(v) * width + u) * D + k];
+                const auto scale = uint32_t(65536.0 / count + 0.5);
+                ASSERT_EQ(costs[(size_t(y) * width + x) * D + k], sum * scale >> 16) << x << ", " << y << " k " << k;
+            }
+    }
+}
+
+// Each pass as the way it goes, cell by cell.
+std::vector<std::pair<int, int>> wayOf(int pass, int width, int height) {
+    std::vector<std::pair<int, int>> way;
+    const bool rows = pass % 2 == 0;
+    const int lines = (rows ? height : width) & ~1, length = rows ? width : height;
+    for (int i = 0; i < lines; ++i)
+        for (int j = 0; j < length; ++j) {
+            const int line = pass < 2 ? i : lines - 1 - i, at = i % 2 ? length - 1 - j : j;
+            way.push_back(rows ? std::pair(at, line) : std::pair(line, at));
+        }
+    return way;
+}
+
+TEST(KestrixSemiGlobal, PathsAndSelectionFollowTheirDefinition) {
+    for (const auto& [width, height, D] :
+         {std::tuple(12, 9, 64), {9, 12, 48}, {7, 7, 32}, {1, 6, 16}, {6, 1, 16}, {20, 14, 64}}) {
+        const size_t blocks = size_t(width) * height;
+        const auto costs = randomValues<uint8_t>(blocks * D, 151);
+        auto guide = randomValues<uint8_t>(blocks, 256);
+        std::vector<uint8_t> horizontal(blocks), vertical(blocks), paths[4];
+        kxGradientPlanes(guide.data(), horizontal.data(), vertical.data(), width, height);
+        void (*const passes[])(const KxSgmPassJob*) = {kxSgmPass0, kxSgmPass1, kxSgmPass2, kxSgmPass3};
+        for (int pass = 0; pass < 4; ++pass) {
+            std::vector<uint8_t> expected = costs;
+            paths[pass].resize(blocks * D);
+            const auto way = wayOf(pass, width, height);
+            for (size_t i = 1; i < way.size(); ++i) {
+                const size_t from = way[i - 1].second * width + way[i - 1].first;
+                const size_t to = way[i].second * width + way[i].first;
+                const int change = std::abs(guide[from] - guide[to]);
+                kxSgmPathStep(&expected[from * D], &costs[to * D], &expected[to * D], D, 20,
+                              100 - std::min(change, 90));
+            }
+            const KxSgmPassJob job = {costs.data(),    paths[pass].data(), horizontal.data(), vertical.data(),
+                                      width, height, D};
+            passes[pass](&job);
+            ASSERT_EQ(paths[pass], expected) << "pass " << pass << " of " << width << " x " << height;
+        }
+
+        std::vector<uint8_t> disparity(blocks), confidence(blocks);
+        kxSgmMatch(nullptr, costs.data(), width, height, D, guide.data(), disparity.data(), confidence.data());
+        for (size_t i = 0; i < blocks; ++i) {
+            std::vector<int> sums(D);
+            for (int k = 0; k < D; ++k)
+                for (const auto& path : paths) sums[k] += path[i * D + k];
+            const auto best = std::min_element(sums.begin(), sums.end());
+            EXPECT_EQ(disparity[i], D - 1 - (best - sums.begin()));
+            const int least = *best;
+            std::nth_element(sums.begin(), sums.begin() + 1, sums.end());
+            const float lead = float(sums[1] - least) / (float(least) + 0.0001f);
+            EXPECT_NEAR(confidence[i], lead > 0.8f ? 255 : int(lead * 255 / 0.8f), 1);
+        }
+    }
+}
+
+TEST(KestrixSemiGlobal, PathStepTakesTheCheapestWay) {
+    std::vector<uint8_t> previous(16, 240), costs(16, 5), next(16);
+    previous[0] = previous[4] = 0;
+    kxSgmPathStep(previous.data(), costs.data(), next.data(), 16, 20, 100);
+    EXPECT_EQ(std::vector<uint8_t>(next.begin(), next.begin() + 6), (std::vector<uint8_t>{5, 25, 105, 25, 5, 25}));
+}
+
+// A background at one shift and a square in front of it at another one.
+struct TwoPlanes : testing::Test {
+    static constexpr int kWidth = 320, kHeight = 240, kLeft = 110, kTop = 70, kSide = 100;
+    KxDepthContext ctx;
+
+    void SetUp() override {
+        setUpJob(&ctx, kWidth, kHeight, -9, 48);
+        const auto back = blocks(1), front = blocks(2);
+        auto inSquare = [](int x, int y) { return x >= kLeft && x < kLeft + kSide && y >= kTop && y < kTop + kSide; };
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const int at = y * kWidth + x;
+                ctx.mainJobPlane[at] = inSquare(x, y) ? front(x, y) : back(x, y);
+                ctx.auxJobPlane[at] = inSquare(x + 20, y) ? front(x + 20, y) : back(x + 4, y);
+                std::fill_n(&ctx.mainWorkColourPixels[at * 3], 3, ctx.mainJobPlane[at]);
+            }
+    }
+    static std::function<uint8_t(int, int)> blocks(uint32_t seed) {
+        return [values = randomValues<uint8_t>(100 * 100, 160, seed)](int x, int y) {
+            return uint8_t(40 + values[y / 4 * 100 + x / 4]);
+        };
+    }
+    // The smallest and the largest value well inside the square, or in the background right of it.
+    std::pair<int, int> range(bool square) const {
+        const int left = square ? kLeft + 25 : kLeft + kSide + 30;
+        std::pair<int, int> r = {255, 0};
+        for (int y = kTop + 25; y < kTop + kSide - 25; ++y)
+            for (int x = left; x < left + 50; ++x) {
+                const int v = ctx.jobMap[y * kWidth + x];
+                r = {std::min(r.first, v), std::max(r.second, v)};
+            }
+        return r;
+    }
+    void expectBothDepths() {
+        EXPECT_GE(range(false).first, 184);
+        EXPECT_LE(range(false).second, 187);
+        EXPECT_GE(range(true).first, 107);
+        EXPECT_LE(range(true).second, 109);
+    }
+    void run() {
+        ctx.jobFinished = 0;
+        kxDepthWorker(&ctx);
+        EXPECT_EQ(ctx.jobFinished, 1u);
+    }
+};
+
+TEST_F(TwoPlanes, GetTheirDepths) {
+    run();
+    expectBothDepths();
+}
+
+TEST_F(TwoPlanes, GetTheirDepthsWhenTheViewsAreTurned) {
+    auto turn = [](std::vector<uint8_t>& plane, int bytes) {
+        const std::vector<uint8_t> from = plane;
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x)
+                std::copy_n(&from[(y * kWidth + x) * bytes], bytes, &plane[(x * kHeight + y) * bytes]);
+    };
+    KxDepthContext turned;
+    setUpJob(&turned, kHeight, kWidth, -9, 48);
+    turned.mainJobPlane = ctx.mainJobPlane;
+    turned.auxJobPlane = ctx.auxJobPlane;
+    std::copy(ctx.mainWorkColourPixels.begin(), ctx.mainWorkColourPixels.end(), turned.mainWorkColourPixels.begin());
+    turn(turned.mainJobPlane, 1);
+    turn(turned.auxJobPlane, 1);
+    turn(turned.mainWorkColourPixels, 3);
+    turned.job.orientationCode = 3;
+    kxDepthWorker(&turned);
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) ctx.jobMap[y * kWidth + x] = turned.jobMap[x * kHeight + y];
+    expectBothDepths();
+}
+
+TEST_F(TwoPlanes, BlendOnlyWithWhatAJobHasLeft) {
+    // A job that begins anew must not see the blocks of the one before it.
+    ctx.job.motionConfidence = 0.2f;
+    run();
+    const auto first = ctx.jobMap;
+    std::fill(ctx.previousBlockMap.begin(), ctx.previousBlockMap.end(), uint8_t(0));
+    run();
+    EXPECT_EQ(ctx.jobMap, first);
+    std::fill(ctx.previousBlockMap.begin(), ctx.previousBlockMap.end(), uint8_t(0));
+    ctx.job.restart = false;
+    run();
+    EXPECT_LT(range(false).second, 60);
+}
+
+TEST_F(TwoPlanes, KeepTheOldMapWhenTheRangeIsNoRange) {
+    const auto before = ctx.jobMap;
+    ctx.job.disparityMax = ctx.job.disparityMin + 7;
+    run();
+    EXPECT_EQ(ctx.jobMap, before);
+}
+
+TEST_F(TwoPlanes, AreMatchedWhenTheNetworkFails) {
+    NetRunner broken;
+    ctx.networkHandle = &broken;
+    ctx.mainWidth = kWidth;
+    ctx.mainHeight = kHeight;
+    std::vector<uint8_t> frame(kWidth * kHeight * 3, 90);
+    const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {frame.data()}, {3 * kWidth}};
+    ctx.faceCount = 1;
+    ctx.faces[0] = {10, 10, 50, 60};
+    ctx.faceValues[0] = 1;
+    kxPrepareJobFaces(&ctx, &main);
+    ASSERT_EQ(ctx.job.faceCount, 1);
+    ASSERT_FALSE(ctx.job.networkImage.empty());
+    run();
+    expectBothDepths();
+}
+
+TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
+    std::vector<uint8_t> frame(400 * 300 * 3);
+    const ImageDesc main = {PIXFMT_BGR24, 400, 300, {frame.data()}, {1200}};
+    const ImageDesc tiny = {PIXFMT_BGR24, 159, 300, {frame.data()}, {477}};
+    NetRunner runner;
+    struct Case {
+        int count, right, bottom, rescale;
+        const ImageDesc* frame;
+        bool network;
+    };
+    for (const Case& c : {Case{2, 120, 119, 0, &main, true}, {2, 120, 120, 0, &main, false}, {2, 9, 9, 1, &main, false},
+                          {0, 9, 9, 0, &main, false}, {-1, 9, 9, 0, &main, false}, {2, 9, 9, 0, &tiny, false}}) {
+        KxDepthContext ctx;
+        ctx.networkHandle = &runner;
+        ctx.mainWidth = 400;
+        ctx.mainHeight = 300;
+        ctx.rescaleFlag = c.rescale;
+        ctx.faceCount = c.count;
+        ctx.faces[0] = {0, 0, 5, 5};
+        ctx.faces[1] = {0, 0, c.right, c.bottom};
+        kxPrepareJobFaces(&ctx, c.frame);
+        EXPECT_EQ(!ctx.job.networkImage.empty(), c.network) << c.count << " " << c.right << " " << c.bottom;
+        EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0);
+    }
+}
+
+}  // namespace
