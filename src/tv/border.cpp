@@ -62,6 +62,7 @@ void makeBorder(Mat& m, int top, int bottom, int left, int right, int borderType
     require(top >= 0 && bottom >= 0 && left >= 0 && right >= 0, 153,
             "top >= 0 && bottom >= 0 && left >= 0 && right >= 0");
     require(borderType != BORDER_TRANSPARENT, 154, "borderType != BORDER_TRANSPARENT");
+    if (top + bottom + left + right == 0) return;
     const int width = m.cols - left - right, height = m.rows - top - bottom, size = m.elementSize();
     const size_t rowBytes = size_t(m.cols) * size;
     if (borderType == BORDER_CONSTANT) {

@@ -1,7 +1,7 @@
 // The median, row stripes of it on the library's own threads.
 #include "tv/median.h"
 
-#include "platform/image_ops.h"
+#include "platform/median.h"
 #include "tv/error.h"
 #include "tv/parallel.h"
 #include "tv/planes.h"

@@ -1,6 +1,8 @@
 // Aligned blocks from the heap or from registered hooks.
 #include "tv/memory.h"
 
+#include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <mutex>
 
@@ -63,7 +65,7 @@ constexpr size_t kExtra = 24;  // room to align, and for the address that the bl
 void* fastMalloc(size_t size) {
     const size_t asked = size + kExtra;
     void* raw = size < SIZE_MAX / 2 ? MemoryManager::instance().get(asked) : nullptr;
-    if (!raw) fail(47, kInsufficientMemory, "    Failed to allocate %d buffer", static_cast<int>(asked));
+    if (!raw) fail(47, kInsufficientMemory, "    Failed to allocate %d buffer", static_cast<int>(std::min<size_t>(asked, INT_MAX)));
     auto** block = reinterpret_cast<void**>((reinterpret_cast<uintptr_t>(raw) + kExtra - 1) & ~uintptr_t(15));
     block[-1] = raw;
     return block;

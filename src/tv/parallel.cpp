@@ -1,9 +1,10 @@
-// The parallel loop on OpenMP's threads.
+// The parallel loop, on a lent pool or on OpenMP's threads.
 #include "tv/parallel.h"
 
 #include <omp.h>
 
 #include <atomic>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 #include <exception>
@@ -13,31 +14,47 @@ namespace tv {
 namespace {
 
 std::atomic<bool> loopBusy{false};
+thread_local ParallelEngine* lentPool = nullptr;
 
-}  // namespace
-
-void parallel_for(int begin, int end, void (*body)(int index, void* arg), void* arg) {
-    const long long count = (long long)end - begin;
-    if (count < 2 || loopBusy.exchange(true)) {
-        for (int i = begin; i < end; ++i) body(i, arg);
-        return;
-    }
+void runOnOpenMP(int begin, int count, void (*body)(int index, void* arg), void* arg) {
     std::atomic<bool> failed{false};
     std::exception_ptr error;
 #pragma omp parallel for schedule(dynamic, 1)
-    for (long long i = 0; i < count; ++i) {
+    for (int i = 0; i < count; ++i) {
         if (failed) continue;
         try {
-            body(static_cast<int>(begin + i), arg);
+            body(begin + i, arg);
         } catch (...) {
             if (!failed.exchange(true)) error = std::current_exception();
         }
     }
-    loopBusy = false;
     if (error) std::rethrow_exception(error);
 }
 
-int getNumThreads() { return loopBusy ? 1 : omp_get_max_threads(); }
+}  // namespace
+
+PoolForLoops::PoolForLoops(ParallelEngine* pool) : before_(lentPool) { lentPool = pool; }
+PoolForLoops::~PoolForLoops() { lentPool = before_; }
+
+void parallel_for(int begin, int end, void (*body)(int index, void* arg), void* arg) {
+    const long long count = (long long)end - begin;
+    if (count < 2 || count > INT_MAX || loopBusy.exchange(true)) {
+        for (int i = begin; i < end; ++i) body(i, arg);
+        return;
+    }
+    struct Busy {
+        ~Busy() { loopBusy = false; }
+    } busy;
+    if (lentPool)
+        runBands(lentPool, int(count), int(count), 1, [&](int i, int, int) { body(begin + i, arg); });
+    else
+        runOnOpenMP(begin, int(count), body, arg);
+}
+
+int getNumThreads() {
+    if (loopBusy) return 1;
+    return lentPool ? int(parallelEngineThreadCount(lentPool)) + 1 : omp_get_max_threads();
+}
 
 int countCpus(const char* list) {
     int cpus = 0;

@@ -5,7 +5,20 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "platform/task_pool.h"
+
 namespace tv {
+
+// While it lives, loops that this thread starts run on the pool; otherwise they run on OpenMP's threads. Those keep
+// spinning when they have nothing to do, which on a busy phone takes longer than the work itself.
+class PoolForLoops {
+public:
+    explicit PoolForLoops(ParallelEngine* pool);
+    ~PoolForLoops();
+
+private:
+    ParallelEngine* before_;
+};
 
 // Calls body(i, arg) for every i from begin to end - 1, in any order. What a body throws reaches the caller once all
 // threads have stopped; bodies that have not begun by then are left out.

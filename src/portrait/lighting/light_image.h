@@ -1,0 +1,37 @@
+// Image operations of the portrait light. Sizes are those of the descriptors; statuses are the QVX_ codes.
+#pragma once
+
+#include "platform/image_desc.h"
+#include "platform/mcv/resize_object.h"
+#include "platform/task_pool.h"
+
+// Gives an image of known format and size its planes, in one block that shelumaFreeImage releases. A format that the
+// light doesn't know gets none, and 0.
+uint32_t shelumaAllocImage(MHandle memory, ImageDesc* image);
+void shelumaFreeImage(MHandle memory, ImageDesc* image);
+
+// Copies what both images have room for. 2 for two formats.
+uint32_t shelumaCopyImage(ImageDesc* dst, const ImageDesc* src);
+uint32_t shelumaClearImage(ImageDesc* image, uint8_t value);
+// Makes dst a view of the rectangle, which lies within src.
+uint32_t shelumaCropImage(ImageDesc* dst, const ImageDesc* src, const FaceRect* area);
+
+// Copies, or scales where the sizes differ. resizer may be null. Gray, NV12, NV21 and 24-bit images.
+uint32_t shelumaConvertScale(MHandle memory, ParallelEngine* pool, McvResize* resizer, const ImageDesc* src,
+                             ImageDesc* dst);
+uint32_t shelumaScaleRgb24(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);
+
+// Gray images of one size.
+uint32_t shelumaApplyLut(MHandle memory, ParallelEngine* pool, const uint8_t table[256], const ImageDesc* src,
+                         ImageDesc* dst);
+
+// What shows where alpha, a gray image of the same size, is low.
+struct ShelumaBlendLayer {
+    ImageDesc backdrop, alpha;
+};
+// Lays the source over the first layer's backdrop. Chroma pairs go by the alpha of their top left pixel. An odd last row
+// and column are not written.
+uint32_t shelumaBlendNv21(MHandle memory, ParallelEngine* pool, const ImageDesc* source, ImageDesc* output,
+                          const ShelumaBlendLayer* layers, int32_t layerCount);
+uint32_t shelumaBlendNv12(MHandle memory, ParallelEngine* pool, const ImageDesc* source, ImageDesc* output,
+                          const ShelumaBlendLayer* layers, int32_t layerCount);

@@ -1,0 +1,96 @@
+// Filters, tone curves and combinations of masks.
+#include "portrait/mask_filters.h"
+
+#include <algorithm>
+
+#include "platform/box_mean.h"
+#include "platform/mcv/box_filter.h"
+#include "portrait/mask_resize.h"
+
+namespace {
+
+// body(row of the image, its number), over the pool.
+template <class Body>
+void forRows(ParallelEngine* pool, const ImageDesc& image, Body&& body) {
+    if (image.width < 1) return;
+    runBands(pool, freeBands(pool, image.height, 64), image.height, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) body(image.plane[0] + int64_t(y) * image.pitch[0], y);
+    });
+}
+
+uint32_t boxMean(ParallelEngine* pool, const ImageDesc& src, ImageDesc& dst, int32_t radius) {
+    return imgBoxBlurBands(pool, src.plane[0], src.width, src.height, src.pitch[0], dst.plane[0], dst.pitch[0], radius);
+}
+
+}  // namespace
+
+uint32_t pmaskBoxFilter(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst, int32_t radius) {
+    if (!src || !dst || !src->plane[0] || !dst->plane[0] || src->width != dst->width || src->height != dst->height ||
+        src->format != dst->format || radius < 0)
+        return QVX_BAD_ARGUMENT;
+    const bool luma = isSemiPlanar420(src->format);
+    if (src->format != PIXFMT_GRAY && !luma) return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        uint32_t status;
+        if (src->plane[0] == dst->plane[0]) {
+            ScratchMask copy(memory, src->width, src->height);
+            forRows(pool, copy.desc, [&](uint8_t* row, int y) {
+                std::copy_n(src->plane[0] + int64_t(y) * src->pitch[0], src->width, row);
+            });
+            status = boxMean(pool, copy.desc, *dst, radius);
+        } else {
+            status = boxMean(pool, *src, *dst, radius);
+        }
+        return status == QVX_OK && luma && radius > 1 ? uint32_t(QVX_UNSUPPORTED) : status;
+    });
+}
+
+uint32_t pmaskBlurXY(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t rx, int32_t ry, int32_t useMcv) {
+    if (!image || !image->plane[0]) return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        if (useMcv) {
+            for (const int32_t radius : {rx, ry}) {
+                const size_t side = 2 * size_t(radius) + 1, width = size_t(image->width);
+                const Buffer<uint32_t> buffer((4 + 2 * side) * width / 4 + 1, memory);
+                const int32_t status = mcvBoxFilter(image->plane[0], image->plane[0], buffer.data(), uint32_t(side),
+                                                    uint32_t(width), uint32_t(image->height), image->pitch[0]);
+                if (status != 0) return uint32_t(status);
+            }
+            return QVX_OK;
+        }
+        if (image->format != PIXFMT_GRAY) {
+            const uint32_t status = pmaskBoxFilter(memory, pool, image, image, rx);
+            return status != QVX_OK ? status : pmaskBoxFilter(memory, pool, image, image, ry);
+        }
+        ScratchMask between(memory, image->width, image->height);
+        const uint32_t status = boxMean(pool, *image, between.desc, rx);
+        return status != QVX_OK ? status : boxMean(pool, between.desc, *image, ry);
+    });
+}
+
+uint32_t pmaskApplyLut(ImageDesc* image, const uint8_t table[256]) {
+    return pmaskApplyLutParallel(nullptr, image, table, nullptr);
+}
+
+uint32_t pmaskApplyLutParallel(ParallelEngine* pool, ImageDesc* image, const uint8_t table1[256],
+                               const uint8_t table2[256]) {
+    if (!image || !image->plane[0] || !table1) return QVX_BAD_ARGUMENT;
+    uint8_t table[256];
+    for (int v = 0; v < 256; ++v) table[v] = table2 ? table2[table1[v]] : table1[v];
+    forRows(pool, *image, [&](uint8_t* row, int) { applyTable(table, row, image->width, row); });
+    return QVX_OK;
+}
+
+uint32_t checkAlike(const ImageDesc* a, const ImageDesc* b, const ImageDesc* out) {
+    if (!a || !b || !out || a->format != b->format || a->format != out->format) return QVX_BAD_ARGUMENT;
+    for (const ImageDesc* image : {a, b, out})
+        if (const uint32_t status = pmaskCheckImage(image)) return status;
+    const bool alike = a->width == b->width && a->width == out->width && a->height == b->height &&
+                       a->height == out->height;
+    return alike ? QVX_OK : QVX_BAD_ARGUMENT;
+}
+
+uint32_t pmaskMinImages(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out, uint32_t flag) {
+    if (flag) return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t) { return std::max(p, q); });
+    return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t) { return std::min(p, q); });
+}

@@ -1,0 +1,37 @@
+// Filters, tone curves and combinations of masks. They work on plane 0, which for a YUV image is its luma, and spread
+// over the pool when there is one.
+#pragma once
+
+#include "platform/task_pool.h"
+#include "portrait/mask_image.h"
+
+// Mean of the (2 * radius + 1) squared window, border pixels repeated. dst may be src. Of NV12 and NV21 only the luma
+// is filtered, and radii above 1 answer 3 after that.
+uint32_t pmaskBoxFilter(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst, int32_t radius);
+// Two box means in place, one after the other. useMcv: those of mcvBoxFilter, with its statuses.
+uint32_t pmaskBlurXY(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t rx, int32_t ry, int32_t useMcv);
+
+// Replaces each level by the table's, then by that of the second table, if there is one.
+uint32_t pmaskApplyLut(ImageDesc* image, const uint8_t table[256]);
+uint32_t pmaskApplyLutParallel(ParallelEngine* pool, ImageDesc* image, const uint8_t table1[256],
+                               const uint8_t table2[256]);
+
+// 0 when a combination can take them: three images of one format and size.
+uint32_t checkAlike(const ImageDesc* a, const ImageDesc* b, const ImageDesc* out);
+
+// Every pixel of out becomes value(a's, b's, its own). The three may be the same image.
+template <class Value>
+uint32_t combineMasks(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out, Value&& value) {
+    if (const uint32_t status = checkAlike(a, b, out)) return status;
+    runBands(pool, freeBands(pool, out->height, 64), out->height, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t *p = a->plane[0] + int64_t(y) * a->pitch[0], *q = b->plane[0] + int64_t(y) * b->pitch[0];
+            uint8_t* row = out->plane[0] + int64_t(y) * out->pitch[0];
+            for (int x = 0; x < out->width; ++x) row[x] = value(p[x], q[x], row[x]);
+        }
+    });
+    return QVX_OK;
+}
+
+// The smaller of two pixels, or with a flag the larger one. The three may be the same image.
+uint32_t pmaskMinImages(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out, uint32_t flag);

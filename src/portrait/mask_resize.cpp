@@ -1,0 +1,163 @@
+// Resizing masks and pictures, and the plain conversion to BGR24.
+#include "portrait/mask_resize.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/resize.h"
+#include "platform/yuv_pixel.h"
+
+namespace {
+
+cv::Mat header(const ImageDesc& image, int plane, int channels, int width, int height) {
+    return cv::Mat(height, width, CV_8UC(channels), image.plane[plane], size_t(image.pitch[plane]));
+}
+
+uint32_t resizePlane(ParallelEngine* pool, const cv::Mat& src, cv::Mat dst) {
+    if (src.channels() == 3) {  // one at a time: only pictures smaller than the network's input come here
+        cv::Mat planes[3], resized[3];
+        cv::split(src, planes);
+        for (int i = 0; i < 3; ++i) {
+            resized[i].create(dst.size(), CV_8UC1);
+            const uint32_t status = resizePlane(pool, planes[i], resized[i]);
+            if (status != QVX_OK) return status;
+        }
+        cv::merge(resized, 3, dst);
+        return QVX_OK;
+    }
+    ResizeTables tables;
+    const uint32_t status = imgBuildResizeTables(src.cols, src.rows, uint32_t(src.channels()), dst.cols, dst.rows,
+                                                 &tables, ResizePositions::Double);
+    return status != QVX_OK ? status : imgResizeBilinearBands(pool, 8, &src, &dst, &tables);
+}
+
+// Means of two bytes: rounded down, or rounded up when the bytes are inverted.
+template <bool kInverted>
+uint8_t mean(int a, int b) {
+    return uint8_t((a + b + kInverted) >> 1);
+}
+
+template <bool kInverted>
+void doubleRow(const uint8_t* in, int width, uint8_t* __restrict out) {
+    constexpr int kFlip = kInverted ? 255 : 0;
+    for (int x = 0; x < width - 1; ++x) {
+        const int a = in[x] ^ kFlip, b = in[x + 1] ^ kFlip;
+        out[2 * x] = uint8_t(a);
+        out[2 * x + 1] = mean<kInverted>(a, b);
+    }
+    out[2 * width - 2] = out[2 * width - 1] = uint8_t(in[width - 1] ^ kFlip);
+}
+
+template <bool kInverted>
+void doubleRows(const ImageDesc& src, ImageDesc& dst, int first, int end) {
+    const auto in = [&](int y) { return src.plane[0] + int64_t(y) * src.pitch[0]; };
+    const auto out = [&](int y) { return dst.plane[0] + int64_t(y) * dst.pitch[0]; };
+    std::vector<uint8_t> behind(size_t(dst.width));
+    for (int y = first; y < end; ++y) {
+        doubleRow<kInverted>(in(y), src.width, out(2 * y));
+        if (y == src.height - 1) {
+            std::memcpy(out(2 * y + 1), out(2 * y), size_t(dst.width));
+            break;
+        }
+        doubleRow<kInverted>(in(y + 1), src.width, behind.data());
+        const uint8_t *a = out(2 * y), *b = behind.data();
+        uint8_t* __restrict between = out(2 * y + 1);
+        for (int x = 0; x < dst.width; ++x) between[x] = mean<kInverted>(a[x], b[x]);
+    }
+}
+
+template <bool kInverted>
+void doubleGray(ParallelEngine* pool, const ImageDesc& src, ImageDesc& dst) {
+    runBands(pool, freeBands(pool, src.height), src.height, 1,
+             [&](int, int first, int end) { doubleRows<kInverted>(src, dst, first, end); });
+}
+
+bool isDoubled(const ImageDesc& src, const ImageDesc& dst) {
+    return int64_t(src.width) * 2 == dst.width && int64_t(src.height) * 2 == dst.height;
+}
+
+}  // namespace
+
+uint32_t pmaskCheckImage(const ImageDesc* image) {
+    if (!image) return QVX_BAD_ARGUMENT;
+    const bool oddWidth = image->width & 1, oddHeight = image->height & 1;
+    bool odd = false;
+    switch (image->format) {
+        case PIXFMT_BGR24:
+        case PIXFMT_RGB24:
+        case PIXFMT_GRAY: break;
+        case PIXFMT_YUYV:
+        case PIXFMT_UYVY: odd = oddWidth; break;
+        case PIXFMT_I420:
+        case PIXFMT_I422H:
+        case PIXFMT_YV12:
+        case PIXFMT_NV12:
+        case PIXFMT_NV21:
+        case PIXFMT_NV16: odd = oddWidth || oddHeight; break;
+        default: return QVX_UNSUPPORTED;
+    }
+    const int planes = formatGeometry(image->format)->planes;
+    return odd || std::any_of(image->plane, image->plane + planes, [](uint8_t* p) { return !p; }) ? QVX_BAD_ARGUMENT
+                                                                                                  : QVX_OK;
+}
+
+uint32_t pmaskResizeImage(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst) {
+    if (!src || !dst || src->format != dst->format) return QVX_BAD_ARGUMENT;
+    for (const ImageDesc* image : {src, static_cast<const ImageDesc*>(dst)})
+        if (const uint32_t status = pmaskCheckImage(image)) return status;
+    if (src->width == dst->width && src->height == dst->height) return pmaskCopyImage(src, dst);
+    return guarded([&]() -> uint32_t {
+        const auto plane = [&](int p, int channels, int divisor) {
+            return resizePlane(pool, header(*src, p, channels, src->width / divisor, src->height / divisor),
+                               header(*dst, p, channels, dst->width / divisor, dst->height / divisor));
+        };
+        switch (src->format) {
+            case PIXFMT_BGR24: return plane(0, 3, 1);
+            case PIXFMT_GRAY:
+                if (!isDoubled(*src, *dst)) return plane(0, 1, 1);
+                doubleGray<false>(pool, *src, *dst);
+                return QVX_OK;
+            case PIXFMT_NV12:
+            case PIXFMT_NV21: {
+                const uint32_t status = plane(0, 1, 1);
+                return status != QVX_OK ? status : plane(1, 2, 2);
+            }
+            case PIXFMT_I420:
+                for (int p = 0; p < 3; ++p)
+                    if (const uint32_t status = plane(p, 1, p ? 2 : 1)) return status;
+                return QVX_OK;
+        }
+        return QVX_UNSUPPORTED;
+    });
+}
+
+uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst) {
+    if (isDoubled(*src, *dst))
+        return guarded([&]() -> uint32_t {
+            doubleGray<true>(pool, *src, *dst);
+            return QVX_OK;
+        });
+    const uint32_t status = pmaskResizeImage(nullptr, pool, src, dst);
+    if (status == QVX_OK) pmaskInvert(dst);
+    return status;
+}
+
+uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst) {
+    if (!src || !dst || !dst->plane[0] || !src->plane[0] || src->width != dst->width || src->height != dst->height)
+        return QVX_BAD_ARGUMENT;
+    const bool planar = src->format == PIXFMT_I420;
+    if (!planar && !isSemiPlanar420(src->format)) return QVX_OK;
+    const bool vFirst = src->format == PIXFMT_NV21;
+    for (int32_t y = 0; y < (src->height & ~1); ++y) {
+        const uint8_t* luma = src->plane[0] + int64_t(y) * src->pitch[0];
+        const uint8_t* chroma = src->plane[1] + int64_t(y / 2) * src->pitch[1];
+        const uint8_t* u = planar ? chroma : chroma + vFirst;
+        const uint8_t* v = planar ? src->plane[2] + int64_t(y / 2) * src->pitch[2] : chroma + !vFirst;
+        uint8_t* out = dst->plane[0] + int64_t(y) * dst->pitch[0];
+        for (int32_t x = 0; x < (src->width & ~1); ++x) {
+            const int32_t c = planar ? x / 2 : x & ~1;
+            yuvToBgr(luma[x], u[c], v[c], out + 3 * int64_t(x));
+        }
+    }
+    return QVX_OK;
+}

@@ -1,0 +1,13 @@
+// More ways to combine and shape masks, beside those of mask_filters.h.
+#pragma once
+
+#include "portrait/mask_filters.h"
+
+// a - b where that is above 0; elsewhere out stays.
+uint32_t pmaskSubtractPositive(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out);
+// The smaller of out and a where b is not 0.
+uint32_t pmaskMinWhere(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out);
+// Black below the threshold, else white.
+uint32_t pmaskThreshold(ParallelEngine* pool, ImageDesc* image, int32_t threshold);
+// An S-curve around 128 that gets steeper with the gain.
+uint32_t pmaskSigmoid(MHandle memory, ParallelEngine* pool, int32_t gain, ImageDesc* image);

@@ -1,0 +1,12 @@
+// The ways to refine a mask that photographs don't take: by landmarks of the face, and by the bilateral solver.
+#pragma once
+
+#include "portrait/mask_pipeline.h"
+
+// Writes a mask of 0 and 255 at the working size, 255 the background. useLandmarks: cuts it to the outline that 37 or
+// more points of the context make; 2 when there are fewer.
+uint32_t prepareByLandmarks(const PortraitMaskContext& context, bool useLandmarks, ImageDesc* result);
+
+// Writes the mask of the photograph, 255 the background. scratch has the working size.
+uint32_t refineBySolver(const PortraitMaskContext& context, const ImageDesc& input, ImageDesc* scratch,
+                        ImageDesc* outMask);

@@ -1,0 +1,25 @@
+// Stages of many steps that end at the first one that fails.
+#pragma once
+
+#include "portrait/mask_image.h"
+
+struct StepFailed {
+    uint32_t status;
+};
+
+inline void check(uint32_t status) {
+    if (status != QVX_OK) throw StepFailed{status};
+}
+
+// Returns the status of the step that failed, or 0.
+template <class Stage>
+uint32_t steps(Stage&& stage) {
+    return maskStage([&]() -> uint32_t {
+        try {
+            stage();
+            return QVX_OK;
+        } catch (const StepFailed& failed) {
+            return failed.status;
+        }
+    });
+}

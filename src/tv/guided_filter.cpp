@@ -1,0 +1,223 @@
+// The guided filters. Fitting runs on small planes; the full size is touched once, row by row.
+#include "tv/guided_filter.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "core/guided_filter.h"
+#include "tv/box_filter.h"
+#include "tv/error.h"
+#include "tv/parallel.h"
+#include "tv/planes.h"
+#include "tv/resize.h"
+
+namespace tv {
+
+namespace {
+
+// The numbers by which the log knows the failures of either library.
+struct Lines {
+    int guide, radius, init, twoChannels;
+};
+constexpr Lines kPlainLines = {538, 0, 551, 940}, kFastLines = {1146, 1147, 551, 940}, kTestLines = {1152, 1153, 558, 946};
+
+cv::Mat headerOf(const Mat& m) { return cv::Mat(m.rows, m.cols, CV_MAKETYPE(m.depth(), 1), m.data, size_t(m.step)); }
+
+// The mean of each window of a plane. Both libraries number their depths alike.
+cv::Mat boxMean(const cv::Mat& plane, int radius) {
+    cv::Mat mean(plane.size(), CV_32FC1);
+    Mat out(mean.rows, mean.cols, makeType(kF32, 1), mean.data, int(mean.step[0]));
+    boxFilter(Mat(plane.rows, plane.cols, makeType(plane.depth(), 1), plane.data, int(plane.step[0])), out,
+              {2 * radius + 1, 2 * radius + 1});
+    return mean;
+}
+
+// Enlarges rows of a float plane sideways.
+void stretchRow(const float* in, const std::vector<LinearTap>& taps, float* __restrict out) {
+    for (size_t x = 0; x < taps.size(); ++x) {
+        const LinearTap& tap = taps[x];
+        out[x] = in[tap.first] + (in[tap.second] - in[tap.first]) * float(tap.weight);
+    }
+}
+
+class GuidedFilterImpl : public EdgeAwareFilter {
+public:
+    // Fits on lowGuide, which has a channel for each of the guide's.
+    GuidedFilterImpl(const Mat& guide, const Mat& lowGuide, int radius, double eps, const Lines& lines)
+        : lines_(lines), guide_(guide) {
+        require(radius >= 0 && eps >= 0, lines.init, "radius_ >= 0 && eps_ >= 0");
+        split(lowGuide, guidePlanes_, 3);
+        if (guidePlanes_.size() == 2) return;
+        std::vector<cv::Mat> planes;
+        for (const Mat& plane : guidePlanes_) planes.push_back(headerOf(plane));
+        GuidedFilterRules rules;
+        rules.mean = [radius](const cv::Mat& plane) { return boxMean(plane, radius); };
+        fit_.emplace(std::move(planes), float(eps), std::move(rules));
+    }
+
+    void filter(const Mat& src, Mat& dst, int) override {
+        checkSource(src);
+        if (!fit_) fail(lines_.twoChannels, kNotImplemented, "    ");
+        if (src.channels() == 1) return filterSingleChannel(src, dst);
+        std::vector<Mat> planes;
+        split(src, planes, src.channels());
+        for (Mat& plane : planes) filterSingleChannel(plane, plane);
+        dst.create(src.rows, src.cols, src.type());
+        merge(planes, dst);
+    }
+
+    void clear() override {
+        fit_.reset();
+        guidePlanes_.clear();
+        guide_ = Mat();
+    }
+
+protected:
+    virtual void checkSource(const Mat& src) const = 0;
+    virtual void filterSingleChannel(const Mat& src, Mat& dst) = 0;
+
+    // Fits a source of the small guide's size, and fills a dst of the guide's.
+    void fitAndApply(const Mat& src, Mat& dst) const {
+        GuidedFit::Coefficients fitted = fit_->fit(headerOf(src));
+        fitted.a.push_back(fitted.b);
+        apply(fitted.a, dst);
+    }
+
+    const Lines& lines_;
+    Mat guide_;  // shares the caller's pixels
+
+private:
+    // planes: what each of the guide's channels counts for, then a constant. They are brought to the size of dst.
+    void apply(const std::vector<cv::Mat>& planes, Mat& dst) const {
+        const int rows = dst.rows, cols = dst.cols, n = int(planes.size()) - 1;
+        const std::vector<LinearTap> across = linearTaps(planes[0].cols, cols, double(planes[0].cols) / cols);
+        const std::vector<LinearTap> down = linearTaps(planes[0].rows, rows, double(planes[0].rows) / rows);
+        inStripes(rows, cols, [&](int first, int end) {
+            // Two neighbouring rows of every plane at their full width; held: which the upper ones are.
+            std::vector<float> buffer(size_t(cols) * (n + 1) * 2);
+            float* stretched[2][4];
+            for (int i = 0; i < 2 * (n + 1); ++i) stretched[i & 1][i / 2] = &buffer[size_t(cols) * i];
+            int held[2] = {-1, -1};
+            std::vector<uint8_t> channels(size_t(cols) * n);
+            for (int y = first; y < end; ++y) {
+                const LinearTap& tap = down[size_t(y)];
+                if (held[1] == tap.first) {
+                    std::swap(stretched[0], stretched[1]);
+                    std::swap(held[0], held[1]);
+                }
+                for (int i = 0; i < 2; ++i) {
+                    const int row = i ? tap.second : tap.first;
+                    if (held[i] == row) continue;
+                    for (int p = 0; p <= n; ++p) stretchRow(planes[size_t(p)].ptr<float>(row), across, stretched[i][p]);
+                    held[i] = row;
+                }
+                if (n == 3)
+                    applyRow3(guide_.row(y), guide_.channels(), channels.data(), stretched, float(tap.weight), cols,
+                              dst.row(y));
+                else
+                    applyRow1(guide_.row(y), stretched, float(tap.weight), cols, dst.row(y));
+            }
+        });
+    }
+
+    static uint8_t toByte(float value) {
+        value += 0.5f;
+        value = value > 0 ? value : 0;  // and NaN gives 0
+        return uint8_t(int(value < 255 ? value : 255));
+    }
+
+    static void applyRow1(const uint8_t* guide, float* const planes[2][4], float weight, int cols,
+                          uint8_t* __restrict out) {
+        const float *a = planes[0][0], *a2 = planes[1][0], *b = planes[0][1], *b2 = planes[1][1];
+        for (int x = 0; x < cols; ++x)
+            out[x] = toByte(b[x] + (b2[x] - b[x]) * weight + (a[x] + (a2[x] - a[x]) * weight) * float(guide[x]));
+    }
+
+    static void applyRow3(const uint8_t* guide, int step, uint8_t* __restrict channels, float* const planes[2][4],
+                          float weight, int cols, uint8_t* __restrict out) {
+        uint8_t *__restrict blue = channels, *__restrict green = channels + cols, *__restrict red = channels + 2 * cols;
+        if (step == 3)
+            for (int x = 0; x < cols; ++x) {
+                blue[x] = guide[3 * x];
+                green[x] = guide[3 * x + 1];
+                red[x] = guide[3 * x + 2];
+            }
+        else
+            for (int x = 0; x < cols; ++x) {
+                blue[x] = guide[step * x];
+                green[x] = guide[step * x + 1];
+                red[x] = guide[step * x + 2];
+            }
+        const float *u0 = planes[0][0], *u1 = planes[0][1], *u2 = planes[0][2], *u3 = planes[0][3];
+        const float *l0 = planes[1][0], *l1 = planes[1][1], *l2 = planes[1][2], *l3 = planes[1][3];
+        for (int x = 0; x < cols; ++x) {
+            float value = u3[x] + (l3[x] - u3[x]) * weight;
+            value += (u0[x] + (l0[x] - u0[x]) * weight) * float(blue[x]);
+            value += (u1[x] + (l1[x] - u1[x]) * weight) * float(green[x]);
+            value += (u2[x] + (l2[x] - u2[x]) * weight) * float(red[x]);
+            out[x] = toByte(value);
+        }
+    }
+
+    std::vector<Mat> guidePlanes_;  // of the small guide
+    std::optional<GuidedFit> fit_;  // none for two channels, which nothing can be fitted to
+};
+
+// Sources have the guide's size and are reduced as the guide was.
+class ReducingFilter final : public GuidedFilterImpl {
+public:
+    ReducingFilter(const Mat& guide, const Mat& lowGuide, int radius, int scale, double eps, const Lines& lines)
+        : GuidedFilterImpl(guide, lowGuide, radius, eps, lines), scale_(scale) {}
+
+private:
+    void checkSource(const Mat& src) const override {
+        require(src.depth() == kU8 && src.rows == guide_.rows && src.cols == guide_.cols, 792,
+                "src.depth() == 0 && src.size() == _size");
+    }
+    void filterSingleChannel(const Mat& src, Mat& dst) override {
+        Mat small = src;
+        if (scale_ != 1) resize(src, small = Mat(), INTER_LINEAR, 1.0 / scale_, 1.0 / scale_);
+        dst.create(src.rows, src.cols, makeType(kU8, 1));
+        fitAndApply(small, dst);
+    }
+    int scale_;
+};
+
+// Sources have the small guide's size, and dst stands ready at the guide's.
+class EnlargingFilter final : public GuidedFilterImpl {
+public:
+    using GuidedFilterImpl::GuidedFilterImpl;
+
+private:
+    void checkSource(const Mat&) const override {}
+    void filterSingleChannel(const Mat& src, Mat& dst) override { fitAndApply(src, dst); }
+};
+
+void requireGuide(const Mat& guide, const Lines& lines) {
+    require(!guide.empty() && guide.depth() == kU8, lines.guide, "!guide.empty() && guide.depth() == 0");
+}
+
+}  // namespace
+
+Ptr<EdgeAwareFilter> createGuidedFilter(const Mat& guide, int radius, double eps) {
+    requireGuide(guide, kPlainLines);
+    return Ptr<EdgeAwareFilter>::make<ReducingFilter>(guide, guide, radius, 1, eps, kPlainLines);
+}
+
+Ptr<EdgeAwareFilter> createFastGuidedFilter(const Mat& guide, int radius, int scale, double eps) {
+    requireGuide(guide, kFastLines);
+    require(scale != 0 && radius % scale == 0, kFastLines.radius, "radius % scale == 0");
+    Mat small = guide;
+    if (scale != 1) resize(guide, small = Mat(), INTER_LINEAR, 1.0 / scale, 1.0 / scale);
+    return Ptr<EdgeAwareFilter>::make<ReducingFilter>(guide, small, radius / scale, scale, eps, kFastLines);
+}
+
+}  // namespace tv
+
+tv::Ptr<tv::EdgeAwareFilter> tv_test::createFastGuidedFilter(const tv::Mat& guide, const tv::Mat& lowGuide, int radius,
+                                                             int scale, double eps) {
+    tv::requireGuide(guide, tv::kTestLines);
+    tv::require(scale != 0 && radius % scale == 0, tv::kTestLines.radius, "radius % scale == 0");
+    return tv::Ptr<EdgeAwareFilter>::make<tv::EnlargingFilter>(guide, lowGuide, radius / scale, eps, tv::kTestLines);
+}

@@ -1,0 +1,134 @@
+// The road from a photograph to a person's mask, around a network of one layer that takes blue for a person.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <opencv2/imgproc.hpp>
+
+#include "nets_colour_net.h"
+#include "portrait/mask_pipeline.h"
+#include "support/scene.h"
+
+namespace {
+
+constexpr int kNetId = 35;
+
+constexpr ColourRule kBlue = {20, 0, 0, -10};
+
+struct Mask {
+    explicit Mask(NetLoader loader = loadColourNet<kBlue>) : net{kNetId, loader} {
+        EXPECT_EQ(pmaskCreate(nullptr, &context), 0u);
+        EXPECT_EQ(pmaskCreateNet(context, &net, nullptr), 0u);
+    }
+    ~Mask() { pmaskDestroy(&context); }
+
+    uint32_t run(const ImageDesc& photo, uint32_t orientation = 1, int faceCount = 1) {
+        std::vector<FaceRect> faces(size_t(faceCount), FaceRect{1, 2, 30, 40});
+        const PortraitFaceInfo info = {faceCount, faces.data(), nullptr, 0};
+        return pmaskRunNet(context, &photo, &net, orientation, &info, nullptr);
+    }
+    // The refined mask, or an empty one.
+    cv::Mat refined(const ImageDesc& photo, uint32_t mode) {
+        scene::Image out(PIXFMT_GRAY, photo.width, photo.height, 3);
+        if (pmaskRefine(context, &photo, mode, 0, &out.desc) != QVX_OK) return {};
+        EXPECT_TRUE(out.guardsIntact());
+        return cv::Mat(photo.height, photo.width, CV_8U, out.desc.plane[0], size_t(out.desc.pitch[0])).clone();
+    }
+
+    PortraitMaskContext* context = nullptr;
+    PortraitNetParam net;
+};
+
+// Blue on the right.
+scene::Image halfBlue(int width, int height, uint32_t format = PIXFMT_NV21) {
+    cv::Mat picture(height, width, CV_8UC3, cv::Scalar(0, 60, 60));
+    picture.colRange(width / 2, width) = cv::Scalar(255, 60, 60);
+    return scene::fromBgr(picture, format);
+}
+
+cv::Mat netMask(const PortraitMaskContext& context) {
+    const ImageDesc& m = context.netMask;
+    return cv::Mat(m.height, m.width, CV_8U, m.plane[0], size_t(m.pitch[0])).clone();
+}
+
+}  // namespace
+
+TEST(PortraitMask, IsWhiteWhereTheNetworkSeesThePerson) {
+    // Multiples of 8, others, and sides below the network's.
+    for (const cv::Size size : {cv::Size(640, 480), cv::Size(1000, 702), cv::Size(240, 180), cv::Size(8, 8)})
+        for (const uint32_t format : {PIXFMT_NV21, PIXFMT_BGR24}) {
+            SCOPED_TRACE(testing::Message() << size.width << " " << format);
+            const scene::Image photo = halfBlue(size.width, size.height, format);
+            Mask mask;
+            ASSERT_EQ(mask.run(photo.desc), 0u);
+            ASSERT_EQ(pmaskSetGuideImage(mask.context, &photo.desc), 0u);
+            for (uint32_t mode = 0; mode <= 2; ++mode) {
+                const cv::Mat got = mask.refined(photo.desc, mode);
+                ASSERT_FALSE(got.empty());
+                if (size.width < 100) continue;
+                const int edge = mode == 0 ? 4 : 40;
+                double low, high;
+                cv::minMaxLoc(got.colRange(0, size.width / 2 - edge), nullptr, &high);
+                cv::minMaxLoc(got.colRange(size.width / 2 + edge, size.width), &low);
+                EXPECT_EQ(high, 0) << mode;
+                EXPECT_GE(low, mode == 0 ? 254 : 255) << mode;
+            }
+        }
+}
+
+// The network looks at single pixels, so every turn and its inverse must cancel out.
+TEST(PortraitMask, OrientationsBringThePictureUprightAndTheMaskBack) {
+    cv::Mat picture(300, 400, CV_8UC3);
+    cv::randu(picture, 0, 256);
+    cv::resize(picture, picture, cv::Size(1200, 900));
+    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
+    cv::Mat upright;
+    for (uint32_t orientation = 0; orientation <= 4; ++orientation) {
+        Mask mask;
+        ASSERT_EQ(mask.run(photo.desc, orientation), 0u);
+        const cv::Mat got = netMask(*mask.context);
+        if (orientation == 0) upright = got;
+        EXPECT_EQ(cv::norm(got, upright, cv::NORM_INF), 0) << orientation;
+    }
+    FaceRect box;
+    RegionList regions = {1, &box};
+    const FaceRect turned[] = {{20, 10, 220, 110}, {20, 210, 220, 310}, {10, 100, 110, 300}};
+    Mask mask;
+    scene::Image input(PIXFMT_BGR24, 320, 320), output(PIXFMT_GRAY, 320, 320), raw(PIXFMT_GRAY, 320, 320);
+    for (uint32_t orientation = 2; orientation <= 4; ++orientation) {
+        box = {10, 20, 110, 220};
+        EXPECT_EQ(pmaskRotateAndRunNet(nullptr, mask.context->runner, &input.desc, orientation, nullptr, &regions,
+                                       &output.desc, &raw.desc),
+                  0u);
+        EXPECT_EQ(std::memcmp(&box, &turned[orientation - 2], sizeof box), 0) << orientation;
+    }
+}
+
+TEST(PortraitMask, AnswersWhatIsMissing) {
+    const scene::Image photo = halfBlue(64, 48), bgr = halfBlue(64, 48, PIXFMT_BGR24), nv12 = halfBlue(64, 48, PIXFMT_NV12);
+    scene::Image out(PIXFMT_GRAY, 64, 48), small(PIXFMT_GRAY, 32, 48);
+    Mask mask;
+    PortraitMaskContext* c = mask.context;
+    const auto refine = [&](const ImageDesc& in, uint32_t mode, uint32_t flags, ImageDesc& to) {
+        return pmaskRefine(c, &in, mode, flags, &to);
+    };
+    EXPECT_EQ(pmaskCreateNet(c, &mask.net, nullptr), 2u);  // it has one
+    EXPECT_EQ(pmaskSetGuideImage(c, &photo.desc), 2u);
+    EXPECT_EQ(mask.run(photo.desc, 5), 2u);
+    EXPECT_EQ(mask.run(photo.desc, 1, 11), 2u);
+    EXPECT_EQ(mask.run(nv12.desc), 2u);
+    EXPECT_EQ(refine(photo.desc, 2, 0, out.desc), 5u);
+    ASSERT_EQ(mask.run(photo.desc, 1, 10), 0u);
+    EXPECT_EQ(refine(photo.desc, 2, 0, out.desc), 5u);
+    EXPECT_EQ(refine(photo.desc, 0, 0, out.desc), 0u);
+    ASSERT_EQ(pmaskSetGuideImage(c, &photo.desc), 0u);
+    EXPECT_EQ(refine(photo.desc, 2, 0, out.desc), 0u);
+    EXPECT_EQ(refine(photo.desc, 2, 1, out.desc), 2u);
+    EXPECT_EQ(refine(bgr.desc, 2, 0, out.desc), 2u);
+    EXPECT_EQ(refine(photo.desc, 2, 0, small.desc), 2u);
+
+    Mask without(loadNoNet);
+    EXPECT_NE(without.run(photo.desc), 0u);
+    EXPECT_EQ(pmaskSetGuideImage(without.context, &photo.desc), 0u);
+    EXPECT_NE(pmaskRefine(without.context, &photo.desc, 2, 0, &out.desc), 0u);
+}

@@ -1,0 +1,112 @@
+// Memory that runs out anywhere between a photograph and its lit person: an answer, a photograph that is lit or as it
+// was, and nothing left behind.
+#include <gtest/gtest.h>
+
+// The tests' own allocator functions stand before the C library's, for every library in the process. Sanitizers
+// bring theirs.
+#if defined(__GLIBC__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#include <malloc.h>
+
+#include <atomic>
+#include <cerrno>
+
+#include "portrait/lighting/light_engine.h"
+#include "portrait/mask_pipeline.h"
+#include "support/scene.h"
+
+extern "C" {
+void* __libc_malloc(size_t);
+void* __libc_calloc(size_t, size_t);
+void* __libc_realloc(void*, size_t);
+void* __libc_memalign(size_t, size_t);
+}
+
+namespace {
+
+constexpr size_t kSmall = 256;  // below this even the messages of a failure need memory
+std::atomic<int64_t> allocationsLeft{INT64_MAX};
+std::atomic<bool> failed{false};
+
+bool fails(size_t size) {
+    if (size < kSmall || allocationsLeft.load(std::memory_order_relaxed) == INT64_MAX) return false;
+    if (allocationsLeft.fetch_sub(1) != 1) return false;
+    errno = ENOMEM;
+    return failed = true;
+}
+
+cv::Mat copyOf(const ImageDesc& gray) {
+    return cv::Mat(gray.height, gray.width, CV_8U, gray.plane[0], size_t(gray.pitch[0])).clone();
+}
+
+// Runs work() with the first, second, third ... allocation refused, in growing steps, until it needs fewer.
+template <class Work>
+int starve(const Work& work) {
+    int refused = 0;
+    for (int64_t n = 1;; n += 1 + n / 12) {
+        failed = false;
+        allocationsLeft = n;
+        work();
+        allocationsLeft = INT64_MAX;
+        if (!failed) return refused;
+        ++refused;
+    }
+}
+
+}  // namespace
+
+extern "C" {
+void* malloc(size_t size) { return fails(size) ? nullptr : __libc_malloc(size); }
+void* calloc(size_t n, size_t size) { return fails(n * size) ? nullptr : __libc_calloc(n, size); }
+void* realloc(void* p, size_t size) { return fails(size) ? nullptr : __libc_realloc(p, size); }
+void* memalign(size_t align, size_t size) { return fails(size) ? nullptr : __libc_memalign(align, size); }
+void* aligned_alloc(size_t align, size_t size) { return memalign(align, size); }
+int posix_memalign(void** out, size_t align, size_t size) {
+    void* p = memalign(align, size);
+    if (p) *out = p;
+    return p ? 0 : ENOMEM;
+}
+}
+
+TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
+    cv::Mat picture(240, 320, CV_8UC3);
+    cv::randu(picture, 40, 200);
+    picture.colRange(100, 200) = cv::Scalar(90, 120, 200);
+    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
+    scene::Image mask(PIXFMT_GRAY, 320, 240), lit(PIXFMT_NV21, 320, 240);
+    FaceRect face = {120, 20, 180, 80};
+    const PortraitFaceInfo faces = {1, &face, nullptr, 0};
+    const auto find = [&] { return findPerson(photo.desc, 3, faces, &mask.desc); };
+    ASSERT_EQ(find(), 0u);
+    const cv::Mat good = copyOf(mask.desc);
+
+    const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
+    EXPECT_GT(starve([&] {
+                  if (find() == QVX_OK) {
+                      EXPECT_EQ(cv::norm(copyOf(mask.desc), good, cv::NORM_INF), 0);
+                  }
+              }),
+              20);
+    EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd, before + 100000);
+    ASSERT_EQ(find(), 0u);
+
+    ShelumaContext* light = nullptr;
+    EXPECT_GT(starve([&] {
+                  Sheluma_Destroy(light);
+                  light = nullptr;
+                  Sheluma_Create(nullptr, 0, &light);
+              }),
+              0);
+    ASSERT_TRUE(light);
+    Sheluma_SetLightMode(light, kBackdropLight);
+    const cv::Mat untouched = copyOf(lit.desc);
+    EXPECT_GT(starve([&] {
+                  Sheluma_SetSourceImage(light, &photo.desc);
+                  Sheluma_SetMaskImage(light, &mask.desc);
+                  if (Sheluma_Process(light, &lit.desc) != QVX_OK) {
+                      EXPECT_EQ(cv::norm(copyOf(lit.desc), untouched, cv::NORM_INF), 0);
+                  }
+              }),
+              0);
+    Sheluma_Destroy(light);
+}
+#endif
