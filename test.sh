@@ -3,11 +3,12 @@
 # pool under the thread sanitizer, and the readers of outside data under the fuzzer.
 #   ./test.sh           all of it
 #   ./test.sh quick     only the tests of the build as it ships
+#   ./test.sh stereo    the tests of src/stereo/; with a filter behind it, the ones whose names have that in them
 set -e
 top=$(cd "$(dirname "$0")" && pwd)
 . "$top/tools/packages.sh"
 need_to_build
-need libgtest-dev
+need libgtest-dev pocl-opencl-icd ocl-icd-libopencl1
 
 build() {  # folder, targets, cmake options...
   local folder="$top/build/$1" targets=$2
@@ -18,6 +19,15 @@ build() {  # folder, targets, cmake options...
 run() {
   ctest --test-dir "$top/build/$1" --output-on-failure -j"$(nproc)" "${@:2}"
 }
+
+if [ -n "$1" ] && [ "$1" != quick ]; then
+  if ! ls "$top/tests/$1"_*_test.cpp >/dev/null 2>&1; then
+    echo "There are no tests of $1: give the name of a folder in src/" >&2
+    exit 2
+  fi
+  build release "$1_tests" -DQVX_TESTS=ON -DQVX_BENCH=OFF
+  exec "$top/build/release/tests/$1_tests" --gtest_filter="*${2:-}*"
+fi
 
 build release "all" -DQVX_TESTS=ON -DQVX_BENCH=OFF
 run release

@@ -20,6 +20,8 @@ struct Options {
     std::string main, aux, calibration;
     int focusX = -1, focusY = -1;  // pixels; the middle of the picture when not given
     int intensity = 80;
+    std::string portrait;
+    FaceRect face = {};
 };
 
 // Every call answers a status. advice: what to do about one that isn't QVX_OK.
@@ -45,21 +47,28 @@ struct Camera {
     ~Camera() { QVX_BKIM_Uninit(&handle); }
 };
 
-void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration, const RenderParam& render,
-             ImageDesc& result, cv::Mat& depthMap) {
-    Camera camera;
+cv::Mat copyOfGray(const ImageDesc& image) {
+    return cv::Mat(image.height, image.width, CV_8U, image.plane[0], image.pitch[0]).clone();
+}
 
-    // The full image sizes of the two cameras. Without them small pictures are worked on at their own size.
-    if (main.width >= 672) {
-        CameraImageInfo sizes = {main.width, main.height, aux.width, aux.height};
-        const uint32_t status = QVX_BKIM_SetCameraImageInfo(camera.handle, &sizes);
-        const bool not4to3 = status == QVX_BAD_ARGUMENT;  // which is fine
-        if (!not4to3) check(status, "The camera sizes are refused: give two photographs");
-    }
+void setUp(const Camera& camera, const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration,
+           uint32_t effectMode) {
+    // The full image sizes of the two cameras.
+    CameraImageInfo sizes = {main.width, main.height, aux.width, aux.height};
+    const uint32_t status = QVX_BKIM_SetCameraImageInfo(camera.handle, &sizes);
+    const bool not4to3 = status == QVX_BAD_ARGUMENT;  // which is fine
+    if (!not4to3) check(status, "The camera sizes are refused: give two photographs");
+
     CaliData cali = {calibration.data(), static_cast<uint32_t>(calibration.size())};
     check(QVX_BKIM_SetCaliData(camera.handle, &cali),
           "This is no calibration data: give the 2048, 512 or 4112 bytes that the camera module delivers");
-    check(QVX_BKIM_SetRefocusEffectMode(camera.handle, QVX_EFFECT_REFOCUS), "Refocusing is not available");
+    check(QVX_BKIM_SetRefocusEffectMode(camera.handle, effectMode), "This effect is not available");
+}
+
+void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration, const RenderParam& render,
+             ImageDesc& result, cv::Mat& depthMap) {
+    Camera camera;
+    setUp(camera, main, aux, calibration, QVX_EFFECT_REFOCUS);
 
     DisparityParam param;
     check(QVX_BKIM_GetDefaultParam(&param), "There are no default settings");
@@ -70,12 +79,36 @@ void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& 
 
     DepthImage depth = {};
     check(QVX_BKIM_GetGDepthData(camera.handle, &depth), "There is no depth map: work out the distances first");
-    const ImageDesc& map = depth.image;
-    depthMap = cv::Mat(map.height, map.width, CV_8U, map.plane[0], map.pitch[0]).clone();
+    depthMap = copyOfGray(depth.image);
 
     timed("Rendering", [&] {
         check(QVX_BKIM_GProcess(camera.handle, &depth, &main, &render, &result),
               "The photograph can't be rendered: give one of even width and height");
+    });
+}
+
+// The person stays as photographed, the rest goes black. An app finds the face with the phone's face detector.
+void lightPortrait(const ImageDesc& photo, FaceRect face, ImageDesc& result, cv::Mat& personMask) {
+    std::vector<uint8_t> calibration = scene::levelCalibration(photo.width, photo.height);
+    Camera camera;
+    setUp(camera, photo, photo, calibration, QVX_EFFECT_PORTRAIT);
+
+    DisparityParam param;
+    check(QVX_BKIM_GetDefaultParam(&param), "There are no default settings");
+    int32_t upright = 1;
+    param.faces = &face;
+    param.faceValues = &upright;
+    param.faceCount = 1;
+    timed("Finding the person", [&] {
+        check(QVX_BKIM_CalcDisparityData(camera.handle, &photo, &photo, &param), "There is nobody to be found");
+    });
+    DepthImage mask = {};
+    check(QVX_BKIM_GetGDepthData(camera.handle, &mask), "There is no mask: find the person first");
+    personMask = copyOfGray(mask.image);
+
+    const RenderParam render = {(face.left + face.right) / 2, (face.top + face.bottom) / 2, 80};
+    timed("Lighting", [&] {
+        check(QVX_BKIM_GProcess(camera.handle, &mask, &photo, &render, &result), "The photograph can't be lit");
     });
 }
 
@@ -96,7 +129,10 @@ int usage() {
         "  --calibration FILE            the camera module's calibration data\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
-        "Writes refocused.png and depth.png (dark is near) into the current folder.");
+        "Writes refocused.png and depth.png (dark is near) into the current folder.\n"
+        "refocus --portrait PHOTO --face X,Y,WIDTH,HEIGHT\n"
+        "                                keeps the person with that face and turns the rest black: portrait.png\n"
+        "                                and person.png, the mask");
     return 2;
 }
 
@@ -104,6 +140,7 @@ bool parse(int argc, char** argv, Options& o) {
     for (int i = 1; i < argc; ++i) {
         const std::string arg = argv[i];
         const char* value = i + 1 < argc ? argv[i + 1] : "";
+        int width = 0, height = 0;
         char rest = 0;
         if (arg == "--calibration" && *value)
             o.calibration = value, ++i;
@@ -111,6 +148,11 @@ bool parse(int argc, char** argv, Options& o) {
             ++i;
         else if (arg == "--intensity" && std::sscanf(value, "%d%c", &o.intensity, &rest) == 1)
             ++i;
+        else if (arg == "--portrait" && *value)
+            o.portrait = value, ++i;
+        else if (arg == "--face" && std::sscanf(value, "%d,%d,%d,%d%c", &o.face.left, &o.face.top, &width, &height,
+                                                &rest) == 4)
+            o.face.right = o.face.left + width, o.face.bottom = o.face.top + height, ++i;
         else if (arg[0] != '-' && o.main.empty())
             o.main = arg;
         else if (arg[0] != '-' && o.aux.empty())
@@ -118,7 +160,19 @@ bool parse(int argc, char** argv, Options& o) {
         else
             return false;
     }
+    if (!o.portrait.empty()) return o.main.empty() && o.face.right > o.face.left && o.face.bottom > o.face.top;
     return o.main.empty() == o.aux.empty();
+}
+
+void runPortrait(const Options& o) {
+    const cv::Mat picture = evenPicture(o.portrait);
+    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
+    scene::Image result(PIXFMT_NV21, picture.cols, picture.rows);
+    cv::Mat mask;
+    lightPortrait(photo.desc, o.face, result.desc, mask);
+    if (!writePicture("portrait.png", scene::toBgr(result.desc)) || !writePicture("person.png", mask))
+        throw std::runtime_error("The result can't be written: run this in a folder that you may write to");
+    std::puts("Wrote portrait.png and person.png");
 }
 
 void run(const Options& o) {
@@ -166,7 +220,7 @@ int main(int argc, char** argv) {
     Options options;
     if (!parse(argc, argv, options)) return usage();
     try {
-        run(options);
+        options.portrait.empty() ? run(options) : runPortrait(options);
         return 0;
     } catch (const std::exception& e) {
         std::fprintf(stderr, "%s.\n", e.what());

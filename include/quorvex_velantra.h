@@ -42,7 +42,8 @@ enum {
     QVX_BAD_ARGUMENT = 2, /* null pointer, record or size that does not fit */
     QVX_UNSUPPORTED = 3,  /* unsupported size, kind or pixel format */
     QVX_NO_MEMORY = 4,
-    QVX_NOT_READY = 5     /* calibration, effect mode or disparity still missing */
+    QVX_NOT_READY = 5     /* calibration, effect mode or disparity still missing; of a capture also: the
+                             two pictures don't match, or the orientation doesn't fit the cameras */
 };
 
 /* ---- Images --------------------------------------------------------------- */
@@ -77,7 +78,8 @@ enum {
 };
 
 /* Describes an image; the planes stay the property of whoever filled them in.
- * Planes that a format does not have are null. */
+ * Planes that a format does not have are null. The chroma of NV12 and NV21 has height / 2 rows of
+ * width bytes: what other software keeps beyond that in pictures with odd sides stays as it is. */
 typedef struct ImageDesc {
     uint32_t format; /* PIXFMT_... */
     int32_t width;   /* pixels */
@@ -104,7 +106,7 @@ enum {
 /* Effect modes. Other values behave as QVX_EFFECT_REFOCUS. */
 enum {
     QVX_EFFECT_REFOCUS = 0,
-    QVX_EFFECT_PORTRAIT = 6
+    QVX_EFFECT_PORTRAIT = 6 /* the people stay as photographed, everything else goes black */
 };
 
 /* Sizes of the full images of the two cameras, in pixels. */
@@ -113,7 +115,16 @@ typedef struct CameraImageInfo {
     int32_t auxWidth, auxHeight;
 } CameraImageInfo;
 
-/* The camera module's factory calibration: 2048, 512 or 4112 bytes. */
+/* The camera module's factory calibration: 2048, 512 or 4112 bytes.
+ *
+ * For two cameras of your own, calibrate them with OpenCV's stereoCalibrate, the main camera first,
+ * and write 512 bytes, zeros but for these floats:
+ *     [0..3]    fx, fy, cx, cy of the main camera, in pixels of its full image
+ *     [5..7]    its k1, k2, k3
+ *     [8], [9]  100 * width, 100 * height of its full image
+ *     [10..19]  the same ten of the auxiliary camera
+ *     [20..22]  R, as a rotation vector
+ *     [26..28]  T, in millimetres: (-10, 0, 0) for an auxiliary camera 10 mm to the right */
 typedef struct CaliData {
     uint8_t* data;
     uint32_t size;
@@ -137,7 +148,10 @@ typedef struct VersionRecord {
 /* ---- One capture ---------------------------------------------------------- */
 
 typedef struct DisparityParam {
-    int32_t orientation; /* of the device, degrees */
+    int32_t orientation; /* by how many degrees to turn the pictures clockwise, as you hand them in,
+                            until the two cameras lie side by side: 0 for pictures as the sensors
+                            deliver them, 90 or 270 for upright ones from a phone held in portrait.
+                            The opposite angle exchanges near and far */
     float viewAngle;     /* of the main camera, degrees; 0 takes the last one given (60 at first),
                             which is written back here */
     FaceRect* faces;     /* in main-image pixels; may be null */
@@ -157,7 +171,8 @@ typedef struct RenderParam {
  * extra block. */
 typedef struct DepthImage {
     ImageDesc image; /* PIXFMT_GRAY */
-    uint32_t* extra; /* 0xFFF00001, the face count, then five words a face */
+    uint32_t* extra; /* 0xFFF00001, the face count, then for each face its value, left, top, right
+                        and bottom, in pixels of the map */
     int32_t extraSize; /* bytes */
 } DepthImage;
 
@@ -175,22 +190,28 @@ QVX_API const VersionRecord* QVX_BKIM_GetVersion(void);
 /* Fills in the defaults: upright, no faces, a typical view angle. */
 QVX_API uint32_t QVX_BKIM_GetDefaultParam(DisparityParam* param);
 
-/* QVX_BAD_ARGUMENT for a main image that is not 4:3: the sizes are kept all the same
- * and captures work, at a working size derived from the picture. */
+/* Counts from the next capture on. QVX_BAD_ARGUMENT for a main image that is not 4:3: the sizes
+ * are kept all the same and captures work, at a working size derived from the picture. */
 QVX_API uint32_t QVX_BKIM_SetCameraImageInfo(StillContext* handle, CameraImageInfo* info);
 
-/* After a failure the handle is not ready until good data arrives. */
+/* Both kinds of handle need it. After a failure the handle is not ready until good data arrives. */
 QVX_API uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data);
 
 /* Optional. 11 lens-distortion coefficients for each camera. */
 QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* mainCoef, const float* auxCoef);
 
-/* QVX_EFFECT_PORTRAIT is stored but answers QVX_FAILED: this version has no portrait light. Renders then
- * put the subject on black. */
+/* Counts from the next capture on. In QVX_EFFECT_PORTRAIT a PIXFMT_NV21 capture with 1 to 10 faces is
+ * given a mask of its people in place of a disparity map:
+ *   QVX_BKIM_GetGDepthData and QVX_BKIM_GetAlphaMatte hand the mask out (255 is the person),
+ *   QVX_BKIM_GProcess lights the people of that mask; NV21 and NV12 only, result may be larger,
+ *   QVX_BKIM_GetDisparityDataSize and QVX_BKIM_GetDisparityData answer QVX_OK and write nothing.
+ * Other captures get a map, and renders put what is in focus on black. */
 QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode);
 
 /* Works out the disparity map of one capture and keeps it in the handle. Both images
- * PIXFMT_NV21 or both PIXFMT_NV12. QVX_FULL handles only. */
+ * PIXFMT_NV21 or both PIXFMT_NV12. QVX_FULL handles only. After a failure nothing is left of the
+ * capture before: renders answer QVX_OK with the unchanged picture, and a map that is handed out
+ * is all 0. */
 QVX_API uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main, const ImageDesc* aux,
                                             DisparityParam* param);
 
@@ -216,15 +237,99 @@ QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth
 /* How strongly the last render blurred each pixel, at the size of its source. Fills matte when
  * it is a PIXFMT_GRAY image of that size without row padding; otherwise matte is made to describe
  * an image that belongs to the handle. That image is gone when the matte of a picture of another
- * size is asked for, and after QVX_BKIM_Uninit: clear matte before you use it again then. */
+ * size is asked for, and after QVX_BKIM_Uninit: clear matte before you use it again then.
+ * QVX_BAD_ARGUMENT when nothing was blurred, a side of the picture is odd, or the picture is
+ * smaller than its disparity map. */
 QVX_API uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte);
 
-/* Forgets the capture and keeps calibration and settings. */
+/* Forgets the capture and keeps calibration and settings. Until the next capture a QVX_FULL handle
+ * renders unchanged pictures, with QVX_OK. */
 QVX_API uint32_t QVX_BKIM_Reset(StillContext* handle);
 
 /* Device kernels are not supported: these answer QVX_FAILED and QVX_UNSUPPORTED. */
 QVX_API uint32_t QVX_BKIM_SetOCLKernel(StillContext* handle, KernelBinary* kernel);
 QVX_API uint32_t QVX_BuildDeviceKernelBin(void);
+
+/* ---- Video ---------------------------------------------------------------- */
+
+/*
+ * Blurs the background of a preview or a recording while it runs. Hand in every frame with its
+ * second view: each comes back at once, refocused with the newest depth there is. The first few
+ * come back as they are.
+ *
+ *     VideoContext* video = NULL;
+ *     QVX_BKVD_Init(&video, 0);
+ *     QVX_BKVD_SetCameraImageInfo(video, &sizes);
+ *     QVX_BKVD_SetCaliData(video, &calibration);
+ *     QVX_BKVD_GetDefaultParam(&param);
+ *     param.focusX = 960;                                 without a focus point nothing is blurred,
+ *     param.focusY = 540;                                 and the defaults have none
+ *     for each frame:
+ *         QVX_BKVD_Process(video, &main, &aux, &result, &param);
+ *     QVX_BKVD_Uninit(&video);
+ */
+typedef struct VideoContext VideoContext;
+
+typedef struct VideoParam {
+    int32_t focusX, focusY; /* the point that stays sharp, in pixels of the main image; -1, the
+                               default: none, and the frame stays as it is */
+    int32_t blurLevel;      /* 0 (unchanged copy) to 100 */
+    uint64_t refresh;       /* 1: depth follows the scene; 0: stays as it is */
+    FaceRect* faces;        /* in main-image pixels; may be null */
+    int32_t* faceValues;    /* one a face, as in DisparityParam */
+    int32_t faceCount;      /* the first 16 are used */
+} VideoParam;
+
+/* What QVX_BKVD_Process says about the scene. The frame is good all the same; these are hints for
+ * the person who holds the phone. */
+enum {
+    QVX_VIDEO_NO_MATCH = 0x10002,    /* the cameras don't see the same: is a finger on a lens? */
+    QVX_VIDEO_NO_DEPTH = 0x10007,    /* everything is equally far away, there is nothing to tell apart */
+    QVX_VIDEO_TOO_FAR = 0x10009,     /* come closer to the subject */
+    QVX_VIDEO_NO_DISTANCE = 0x1000A, /* for the app: call QVX_BKVD_SetDistanceParam */
+    QVX_VIDEO_NO_FACE = 0x1000B      /* no depth to tell apart, and no face: turn to a person */
+};
+
+/* Makes a handle. mode 0 is for any subject. Any other is for people: it needs
+ * QVX_BKVD_SetDistanceParam, and asks to come closer sooner. On failure *handle is null. */
+QVX_API uint32_t QVX_BKVD_Init(VideoContext** handle, uint32_t mode);
+
+/* Frees the handle and all it owns, and sets *handle to null. Waits for depth that is being worked
+ * out, a moment. Always QVX_OK. */
+QVX_API uint32_t QVX_BKVD_Uninit(VideoContext** handle);
+
+/* The library's version; a static record. */
+QVX_API const VersionRecord* QVX_BKVD_GetVersion(void);
+
+/* Fills in the defaults: full blur, depth follows the scene, no faces, and no focus point. */
+QVX_API uint32_t QVX_BKVD_GetDefaultParam(VideoParam* param);
+
+/* Before the first frame: later changes count when frames of another size or format begin. Only
+ * calibration is a must. After a failed QVX_BKVD_SetCaliData the handle is not ready until good data
+ * arrives. */
+QVX_API uint32_t QVX_BKVD_SetCameraImageInfo(VideoContext* handle, const CameraImageInfo* info);
+QVX_API uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data);
+QVX_API uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree); /* how the frames are turned: 0, 90 .. */
+QVX_API uint32_t QVX_BKVD_SetDistortionCoef(VideoContext* handle, const float* mainCoef, const float* auxCoef);
+
+/* Handles of a mode other than 0 need a value of 30 or more; below it QVX_BKVD_Process asks for one. */
+QVX_API uint32_t QVX_BKVD_SetDistanceParam(VideoContext* handle, int32_t value);
+
+/* Refocuses one frame into result and returns at once; never waits for depth. main and result:
+ * NV21, NV12 or YV12, of one size; they may be the same image. aux: the second view of the same
+ * moment, one of these or PIXFMT_GRAY; it may be missing (null) after the first frame. When the size
+ * changes, depth starts afresh and the first frames stay sharp.
+ *
+ * Answers QVX_OK, a hint, or an error; result is then an unchanged copy of main. Hints and errors
+ * are reported from their 13th frame in a row, and so is their end, so that a text on the screen
+ * doesn't flicker. Three come at once, and leave result alone: QVX_BAD_ARGUMENT for null pointers
+ * and a result that doesn't fit main, QVX_NOT_READY without calibration, and QVX_FAILED for a first
+ * frame without aux. */
+QVX_API uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const ImageDesc* aux, ImageDesc* result,
+                                  const VideoParam* param);
+
+/* Device kernels are not supported: QVX_FAILED. */
+QVX_API uint32_t QVX_BKVD_SetOCLKernel(VideoContext* handle, const KernelBinary* kernel);
 
 #ifdef __cplusplus
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "quorvex_velantra.h"
@@ -46,7 +47,7 @@ protected:
         return handle;
     }
 
-    static uint32_t capture(StillContext* handle, int32_t orientation = 0) {
+    static uint32_t capture(StillContext* handle, int32_t orientation = 0, int32_t faceCount = 1) {
         DisparityParam param;
         QVX_BKIM_GetDefaultParam(&param);
         param.orientation = orientation;
@@ -54,8 +55,15 @@ protected:
         int32_t upright = 1;
         param.faces = &face;
         param.faceValues = &upright;
-        param.faceCount = 1;
+        param.faceCount = faceCount;
         return QVX_BKIM_CalcDisparityData(handle, &photographs().main.desc, &photographs().aux.desc, &param);
+    }
+
+    // Parameters of a capture without faces.
+    static DisparityParam& upright() {
+        static DisparityParam param;
+        QVX_BKIM_GetDefaultParam(&param);
+        return param;
     }
 
     // The render's picture, as bytes.
@@ -142,9 +150,9 @@ TEST_F(App, TurnsThePhoneBetweenCaptures) {
     }
 }
 
-TEST_F(App, PutsThePortraitOnBlack) {
-    EXPECT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_PORTRAIT), 1u) << "the light is still to come";
-    ASSERT_EQ(capture(camera), 0u);
+TEST_F(App, PutsAPortraitWithoutFacesOnBlack) {
+    EXPECT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_PORTRAIT), 0u);
+    ASSERT_EQ(capture(camera, 0, 0), 0u);
     const Bytes picture = process(camera, Bytes(1)), photograph = source();
     const int middle = kHeight / 2 * kWidth + kWidth / 2, wall = 40 * kWidth + 40;
     EXPECT_NEAR(picture[middle], photograph[middle], 1);
@@ -198,6 +206,59 @@ TEST_F(App, HasNothingToHandOutWithoutACapture) {
     EXPECT_EQ(QVX_BKIM_Reset(camera), 0u);
     expectNothing();
     EXPECT_EQ(process(camera, Bytes(1)), source()) << "no map, no blur";
+}
+
+// However a capture fails, the photograph before it must not show in its renders.
+TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
+    const ImageDesc noFrame = {}, &main = photographs().main.desc, &aux = photographs().aux.desc;
+    const Image black(PIXFMT_NV21, kWidth, kHeight), strip(PIXFMT_NV21, 4000, 2);
+    const struct {
+        const char* what;
+        CameraImageInfo sizes;
+        const ImageDesc &main, &aux;
+    } cases[] = {
+        {"no frame", {kWidth, kHeight, kWidth, kHeight}, noFrame, noFrame},
+        {"no frame, wide sizes", {1600, 900, 1600, 900}, noFrame, noFrame},
+        {"no second frame", {}, main, noFrame},
+        {"nothing to compare", {}, black.desc, black.desc},
+        {"two rows", {}, strip.desc, strip.desc},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        ASSERT_EQ(QVX_BKIM_Reset(camera), 0u);
+        ASSERT_EQ(QVX_BKIM_CalcDisparityData(camera, &main, &aux, &upright()), 0u);
+        ASSERT_NE(process(camera, Bytes(1)), source());
+        CameraImageInfo sizes = c.sizes;
+        if (sizes.mainWidth) QVX_BKIM_SetCameraImageInfo(camera, &sizes);
+        EXPECT_NE(QVX_BKIM_CalcDisparityData(camera, &c.main, &c.aux, &upright()), 0u);
+        EXPECT_EQ(process(camera, Bytes(1)), source());
+        DepthImage depth = {};
+        if (QVX_BKIM_GetGDepthData(camera, &depth) != 0) continue;
+        const uint8_t* map = depth.image.plane[0];
+        EXPECT_EQ(*std::max_element(map, map + depth.image.height * depth.image.pitch[0]), 0);
+    }
+}
+
+// The last row of a window in a wider image ends with its last pixel.
+TEST_F(App, ReadsOnlyTheDepthImagesPixels) {
+    ASSERT_EQ(capture(camera), 0u);
+    DepthImage depth = {};
+    ASSERT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 0u);
+    gallery = open(QVX_RENDER_ONLY);
+    const Bytes fresh = process(gallery, depth);
+    QVX_BKIM_Reset(gallery);
+
+    const ImageDesc map = depth.image;
+    const int pitch = map.width + 100;
+    const std::unique_ptr<uint8_t[]> window(new uint8_t[size_t(pitch * (map.height - 1) + map.width)]);
+    for (int y = 0; y < map.height; ++y)
+        std::copy_n(map.plane[0] + y * map.pitch[0], map.width, window.get() + y * pitch);
+    depth.image.plane[0] = window.get();
+    depth.image.pitch[0] = pitch;
+    EXPECT_EQ(process(gallery, depth), fresh);
+    QVX_BKIM_Reset(gallery);
+    depth.image.pitch[0] = map.width - 1;
+    EXPECT_EQ(process(gallery, depth, 5), source());
 }
 
 TEST_F(App, GetsTheSourceBackForDamagedData) {

@@ -9,7 +9,7 @@
 #include <numeric>
 #include <vector>
 
-#include "engine/disparity_blob.h"
+#include "still/disparity_blob.h"
 
 namespace {
 

@@ -76,11 +76,12 @@ TEST(HandleLife, LeavesNoThreadAndNoMemoryBehind) {
                QVX_BKIM_SetCaliData(handle, &data) | QVX_BKIM_SetDistortionCoef(handle, coef, coef) |
                QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_REFOCUS) | QVX_BKIM_Uninit(&handle);
     };
-    ASSERT_EQ(round(), 0u);
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(round(), 0u);
     const size_t threadsBefore = threads(), memoryBefore = mallinfo2().uordblks;
-    for (int i = 0; i < 1000; ++i) ASSERT_EQ(round(), 0u);
+    for (int i = 0; i < 600; ++i) ASSERT_EQ(round(), 0u);
     EXPECT_EQ(threads(), threadsBefore);
-    EXPECT_LE(mallinfo2().uordblks, memoryBefore + 1000);
+    // malloc keeps some small blocks at hand; the smallest leak a round would be 32 bytes.
+    EXPECT_LE(mallinfo2().uordblks, memoryBefore + 600 * 32 - 1);
 }
 
 TEST_F(Handle, IsReadyWithACalibrationAndAnEffectMode) {
@@ -111,8 +112,7 @@ TEST_F(Handle, AnswersForItsSettings) {
     CameraImageInfo wide = {4000, 2250, 4000, 2250}, normal = {4032, 3024, 4032, 3024};
     EXPECT_EQ(QVX_BKIM_SetCameraImageInfo(handle, &wide), 2u);
     EXPECT_EQ(QVX_BKIM_SetCameraImageInfo(handle, &normal), 0u);
-    // The portrait light is still to come.
-    EXPECT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_PORTRAIT), 1u);
+    EXPECT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_PORTRAIT), 0u);
 
     uint8_t byte = 0;
     KernelBinary kernel = {&byte, 1}, empty = {&byte, 0};

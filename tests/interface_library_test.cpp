@@ -38,7 +38,13 @@ TEST(Library, ExportsTheDocumentedNamesOnly) {
         "QVX_BKIM_GProcess",      "QVX_BKIM_CalcDisparityData",
         "QVX_BKIM_Process",       "QVX_BKIM_GetDisparityDataSize",
         "QVX_BKIM_GetAlphaMatte", "QVX_BKIM_GetDisparityData",
-        "QVX_BKIM_GetGDepthData", "QVX_BuildDeviceKernelBin"};
+        "QVX_BKIM_GetGDepthData", "QVX_BuildDeviceKernelBin",
+        "QVX_BKVD_Init",          "QVX_BKVD_Uninit",
+        "QVX_BKVD_GetVersion",    "QVX_BKVD_GetDefaultParam",
+        "QVX_BKVD_SetCaliData",   "QVX_BKVD_SetCameraImageInfo",
+        "QVX_BKVD_SetOCLKernel",  "QVX_BKVD_SetDistortionCoef",
+        "QVX_BKVD_Process",       "QVX_BKVD_SetDistanceParam",
+        "QVX_BKVD_SetImageDegree"};
     EXPECT_EQ(exportsOf(libraryFile()), documented);
 }
 

@@ -64,5 +64,16 @@ TEST(OutOfMemory, EveryCallAnswersAndTheHandleGoesOn) {
     EXPECT_GT(starve([&] { return QVX_BKIM_GProcess(handle, &depth, &main.desc, &render, &result.desc); }), 0);
     ImageDesc matte = {};
     EXPECT_GT(starve([&] { return QVX_BKIM_GetAlphaMatte(handle, &matte); }), 0);
+
+    // A person's mask, and the light.
+    FaceRect face = {120, 60, 200, 140};
+    int32_t upright = 1;
+    param.faces = &face;
+    param.faceValues = &upright;
+    param.faceCount = 1;
+    ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_PORTRAIT), 0u);
+    EXPECT_GT(starve([&] { return QVX_BKIM_CalcDisparityData(handle, &main.desc, &aux.desc, &param); }), 0);
+    EXPECT_GT(starve([&] { return QVX_BKIM_GetGDepthData(handle, &depth); }), 0);
+    EXPECT_GT(starve([&] { return QVX_BKIM_GProcess(handle, &depth, &main.desc, &render, &result.desc); }), 0);
     QVX_BKIM_Uninit(&handle);
 }

@@ -1,34 +1,52 @@
 // The disparity call: one capture goes in, and its map stays in the engine.
-#include "depth/depth.h"
+#include "depth/pipeline.h"
 #include "interface/still_context.h"
 #include "platform/status.h"
+#include "portrait/mask_pipeline.h"
 
 namespace {
 
 bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
 
-// Tells the engine how the calibration applies to the captures, and makes the maps for the first one. Should
-// that fail, the next capture tries again.
-void setUpRectification(StillContext& context, const ImageDesc& main, const ImageDesc& aux, int32_t orientation) {
+// Tells the engine how the calibration, which is for the cameras' full images, applies to pictures of these widths.
+void fitCalibration(StillContext& context, const ImageDesc& main, const ImageDesc& aux) {
     const CameraImageInfo& camera = context.cameraInfo;
-    if (!context.calibGiven || context.rectifyDone || camera.mainWidth < 1 || camera.auxWidth < 1) return;
-    RefocusEngine* engine = context.engine.get();
+    if (camera.mainWidth < 1 || camera.auxWidth < 1) return;
     const double noAngleOffset[3] = {0, 0, 0};
-    bkimEngineSetRectifyParams(engine, context.rectCode, camera.mainWidth, camera.mainHeight, camera.auxWidth,
-                               camera.auxHeight, noAngleOffset, float(main.width) / float(camera.mainWidth),
-                               float(aux.width) / float(camera.auxWidth));
-    const uint32_t status =
-        isRightAngle(orientation)
-            ? dispRectifySetupA(engine, main.width, main.height, aux.width, aux.height)
-            : dispRectifySetupB(engine, main.width, main.height, aux.width, aux.height, orientation);
-    context.rectifyDone = status == QVX_OK;
+    bkimEngineSetRectifyParams(context.engine.get(), context.rectCode, camera.mainWidth, camera.mainHeight,
+                               camera.auxWidth, camera.auxHeight, noAngleOffset,
+                               float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
+}
+
+// Only captures with faces ask where the subject is.
+void findSubjects(StillContext& context, const ImageDesc& main, int32_t orientation) {
+    SuperNetDetector* detector = context.detector.get();
+    const uint8_t code = orientation == 0 ? 3 : orientation == 90 ? 4 : orientation == 180 ? 6 : orientation == 270 ? 5 : 2;
+    superNetDetectorSetFlag(detector, code);
+    superNetDetectorRun(nullptr, detector, &main, nullptr, &context.detectorResult);
+}
+
+bool hasFaces(const DisparityParam& param) { return param.faceCount >= 1 && param.faces && param.faceValues; }
+
+// Makes the portrait mask of a capture with faces. A mask that fails is no failure: the capture gets a map instead.
+void makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
+    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return;
+    ImageDesc& mask = context.maskImage;
+    if (mask.width != main.width || mask.height != main.height) {
+        mask = {};
+        context.maskPixels = Buffer<uint8_t>();
+        context.maskPixels = Buffer<uint8_t>(size_t(main.width) * size_t(main.height));
+        imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
+    }
+    const PortraitFaceInfo faces = {param.faceCount, param.faces, nullptr, 0};
+    context.maskReady = findPerson(main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
     DisparityRequest request = {};
     request.orientation = param.orientation;
     request.viewAngle = param.viewAngle;
-    if (param.faceCount >= 1 && param.faces && param.faceValues) {
+    if (hasFaces(param)) {
         request.faces = param.faces;
         request.faceValues = reinterpret_cast<uint32_t*>(param.faceValues);
         request.faceCount = param.faceCount;
@@ -52,13 +70,22 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
         else
             param->viewAngle = handle->viewAngle;
 
-        // In effect mode 0 the subject detector will fill detectorResult here.
-        setUpRectification(*handle, *main, *aux, param->orientation);
-        // In effect mode 6 the portrait mask of a capture with faces will be made here.
+        // Whatever comes of this capture, nothing of the one before may show in its renders.
+        RefocusEngine* engine = handle->engine.get();
+        if (engine->mode == QVX_FULL) engine->capture.disparity.release();
+        handle->detectorResult.count = 0;
         handle->maskReady = false;
+
+        if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && hasFaces(*param))
+            findSubjects(*handle, *main, param->orientation);
+        fitCalibration(*handle, *main, *aux);
+        if (handle->effectMode == QVX_EFFECT_PORTRAIT && hasFaces(*param)) {
+            makePortraitMask(*handle, *main, *param);
+            if (handle->maskReady) return uint32_t(QVX_OK);
+        }
 
         const DisparityRequest request = requestFor(*handle, *param);
         const auto run = isRightAngle(param->orientation) ? dispRunPipelineA : dispRunPipelineB;
-        return run(handle->engine.get(), main, aux, &request);
+        return run(engine, main, aux, &request);
     });
 }

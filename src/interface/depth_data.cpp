@@ -1,9 +1,9 @@
 // Hands out the map of the last capture: as a container to store, or as an image.
-#include "engine/disparity_blob.h"
 #include "interface/disparity_container.h"
 #include "interface/still_context.h"
 #include "platform/image_desc.h"
 #include "platform/status.h"
+#include "still/disparity_blob.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <numeric>
 
-#include "engine/disparity_blob.h"
 #include "platform/memory.h"
+#include "still/disparity_blob.h"
 
 namespace {
 
@@ -17,12 +17,13 @@ constexpr uint32_t kChunkStride = kChunkBytes + kSeparatorBytes;
 // The engine's map; faces gives it a place for its faces.
 DisparityBlobView viewOf(const RefocusEngine& engine, DisparityFace faces[16]) {
     DisparityBlobView view;
-    view.width = engine.disparity.cols;
-    view.height = engine.disparity.rows;
-    view.pitch = static_cast<int32_t>(engine.disparity.step[0]);
-    view.rows = engine.disparity.data;
-    view.faceCount = static_cast<uint32_t>(std::clamp(engine.faceCount, 0, 16));
-    for (uint32_t i = 0; i < view.faceCount; ++i) faces[i] = {engine.faceValues[i], engine.faceRects[i]};
+    const CaptureResult& capture = engine.capture;
+    view.width = capture.disparity.cols;
+    view.height = capture.disparity.rows;
+    view.pitch = static_cast<int32_t>(capture.disparity.step[0]);
+    view.rows = capture.disparity.data;
+    view.faceCount = static_cast<uint32_t>(std::clamp(capture.faceCount, 0, 16));
+    for (uint32_t i = 0; i < view.faceCount; ++i) faces[i] = {capture.faceValues[i], capture.faceRects[i]};
     view.faces = reinterpret_cast<const uint8_t*>(faces);
     return view;
 }
@@ -31,7 +32,7 @@ DisparityBlobView viewOf(const RefocusEngine& engine, DisparityFace faces[16]) {
 
 uint32_t bkimEngineDisparitySize(const RefocusEngine* engine, uint32_t* size) {
     if (!engine || !size) return QVX_BAD_ARGUMENT;
-    if (engine->disparity.empty()) return QVX_NOT_READY;
+    if (engine->capture.disparity.empty()) return QVX_NOT_READY;
     DisparityFace faces[16];
     *size = static_cast<uint32_t>(disparityBlobSize(viewOf(*engine, faces)));
     return QVX_OK;
@@ -39,7 +40,7 @@ uint32_t bkimEngineDisparitySize(const RefocusEngine* engine, uint32_t* size) {
 
 uint32_t bkimEngineCopyDisparity(const RefocusEngine* engine, uint8_t* out) {
     if (!engine || !out) return QVX_BAD_ARGUMENT;
-    if (engine->disparity.empty()) return QVX_NOT_READY;
+    if (engine->capture.disparity.empty()) return QVX_NOT_READY;
     DisparityFace faces[16];
     writeDisparityBlob(viewOf(*engine, faces), out);
     return QVX_OK;

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/refocus_engine.h"
+#include "still/refocus_engine.h"
 
 // The engine's map as a plain blob. 5 when it has none.
 uint32_t bkimEngineDisparitySize(const RefocusEngine* engine, uint32_t* size);

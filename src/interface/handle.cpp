@@ -1,6 +1,7 @@
 // The life of a handle and its settings.
 #include "calib/calibration_data.h"
 #include "interface/still_context.h"
+#include "nets/net_runner.h"
 #include "platform/status.h"
 
 namespace {
@@ -30,6 +31,7 @@ uint32_t QVX_BKIM_Init(StillContext** handle, uint32_t mode) {
         if (status != QVX_OK) return status;
         bkimEngineSetScale(context->engine.get(), kPortraitScale);
         bkimEngineSetStrength(context->engine.get(), context->strength);
+        bkimEngineSetNetLoader(context->engine.get(), kPhotoPersonNet, mcGetClSegNetLoader());
         *handle = context.release();
         return QVX_OK;
     });
@@ -62,7 +64,6 @@ uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data) {
         uint32_t status = caliReadBlob(data, &handle->caliRecord, 0, nullptr, &handle->calibValid);
         if (status == QVX_OK)
             status = bkimEngineSetCalibration(handle->engine.get(), &handle->caliRecord, sizeof(CaliRecord));
-        if (status == QVX_OK) handle->calibGiven = true;
         return status;
     });
 }
@@ -78,8 +79,23 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
     bkimEngineSetEffectMode(handle->engine.get(), mode);
     handle->effectModeSet = true;
     handle->effectMode = mode;
-    // The portrait light is still to come: the mode stands, but captures and renders do without it.
-    return mode == QVX_EFFECT_PORTRAIT ? QVX_FAILED : QVX_OK;
+    // Other modes leave the portrait light and the subject detector as they are.
+    if (mode == QVX_EFFECT_REFOCUS) {
+        handle->shelumaContext.reset();
+        if (handle->detector) return QVX_OK;
+        SuperNetDetector* detector = nullptr;
+        const uint32_t status = superNetDetectorCreate(nullptr, &detector);
+        handle->detector.reset(detector);
+        return status;
+    }
+    if (mode == QVX_EFFECT_PORTRAIT) handle->detector.reset();
+    if (mode == QVX_EFFECT_PORTRAIT && !handle->shelumaContext) {
+        ShelumaContext* light = nullptr;
+        const uint32_t status = Sheluma_Create(nullptr, 0, &light);
+        if (status != QVX_OK) return status;
+        handle->shelumaContext.reset(light);
+    }
+    return QVX_OK;
 }
 
 uint32_t QVX_BKIM_Reset(StillContext* handle) {

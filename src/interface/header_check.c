@@ -6,6 +6,7 @@ _Static_assert(sizeof(ImageDesc) == 64, "");
 _Static_assert(sizeof(DepthImage) == 80, "");
 _Static_assert(sizeof(DisparityParam) == 32, "");
 _Static_assert(sizeof(VersionRecord) == 56, "");
+_Static_assert(sizeof(VideoParam) == 48, "");
 #endif
 _Static_assert(sizeof(FaceRect) == 16, "");
 _Static_assert(sizeof(CameraImageInfo) == 16, "");

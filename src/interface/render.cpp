@@ -1,12 +1,12 @@
 // The render calls, and the matte of the last render.
 #include <climits>
 
-#include "engine/disparity_blob.h"
 #include "interface/disparity_container.h"
 #include "interface/still_context.h"
 #include "platform/image_desc.h"
 #include "platform/status.h"
 #include "render/render.h"
+#include "still/disparity_blob.h"
 
 namespace {
 
@@ -33,6 +33,29 @@ bool plausible(const DepthImage& depth) {
     return image.format == PIXFMT_GRAY && image.plane[0] && image.width >= 1 && image.height >= 1 &&
            image.pitch[0] >= 1 && depth.extra && depth.extraSize >= 8 &&
            int64_t(image.height) * image.pitch[0] + depth.extraSize + 8 <= INT_MAX;
+}
+
+// Lights the subject of the mask. A failure after the checks leaves a copy of the source.
+uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const ImageDesc& source, const ImageDesc* result) {
+    if (!result || !hasPlanes(mask) || !hasPlanes(source) || !hasPlanes(*result)) return QVX_BAD_ARGUMENT;
+    if (!isSemiPlanar420(source.format)) return QVX_UNSUPPORTED;
+    if (result->format != source.format || result->width < source.width || result->height < source.height)
+        return QVX_BAD_ARGUMENT;
+    ShelumaContext* light = context.shelumaContext.get();
+    uint32_t status = QVX_FAILED;
+    if (light) {
+        Sheluma_SetSourceImage(light, &source);
+        Sheluma_SetMaskImage(light, &mask);
+        status = Sheluma_SetLightMode(light, kBackdropLight);
+        if (status == QVX_OK) status = Sheluma_Process(light, result);
+    }
+    if (status != QVX_OK) {
+        ImageDesc copy = *result;
+        copy.width = source.width;
+        copy.height = source.height;
+        imgCopyByFormat(&copy, &source);
+    }
+    return status;
 }
 
 uint32_t bkimEngineGetAlphaMatte(RefocusEngine* engine, ImageDesc* out) {
@@ -62,8 +85,7 @@ uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const 
     if (!handle->ready()) return QVX_NOT_READY;
     return guarded([&]() -> uint32_t {
         beginRender(*handle, *source);
-        // The portrait light, which takes the mask of such a capture, is still to come.
-        if (handle->maskReady) return QVX_FAILED;
+        if (handle->maskReady) return lightPortrait(*handle, depth->image, *source, result);
         if (wordAt(depth->extra) != kDepthExtraTag) return QVX_BAD_ARGUMENT;
         if (!readsCallersData(*handle)) return render(*handle, nullptr, 0, source, param, result);
 
@@ -74,7 +96,8 @@ uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const 
         map.rows = depth->image.plane[0];
         map.faceCount = wordAt(depth->extra + 1);
         map.faces = reinterpret_cast<const uint8_t*>(depth->extra + 2);
-        const bool fits = uint64_t(map.faceCount) * sizeof(DisparityFace) + 8 == uint64_t(depth->extraSize);
+        const bool fits = map.pitch >= map.width &&
+                          uint64_t(map.faceCount) * sizeof(DisparityFace) + 8 == uint64_t(depth->extraSize);
         Buffer<uint8_t> blob(fits ? disparityBlobSize(map) : 0);
         if (fits) writeDisparityBlob(map, blob.data());
         return render(*handle, blob.data(), static_cast<uint32_t>(blob.size()), source, param, result);

@@ -3,9 +3,11 @@
 
 #include <memory>
 
-#include "engine/refocus_engine.h"
+#include "nets/subject_detector.h"
 #include "platform/memory.h"
+#include "portrait/lighting/light_engine.h"
 #include "quorvex_velantra.h"
+#include "still/refocus_engine.h"
 
 // First word of a depth image's extra block.
 constexpr uint32_t kDepthExtraTag = 0xFFF00001;
@@ -16,20 +18,30 @@ struct StillContext {
     // Set by the app.
     CaliRecord caliRecord = {};
     uint64_t calibValid = 0;  // the last calibration data was good
-    bool calibGiven = false;  // the engine has had a calibration
     CameraImageInfo cameraInfo = {};
     float viewAngle = 60.0f;  // degrees; the last one that a capture gave
     bool effectModeSet = false;
     uint32_t effectMode = QVX_EFFECT_REFOCUS;
 
-    // Fixed settings, handed to the engine.
+    // Fixed settings, handed to the engine in place of its own.
     int32_t rectCode = 38;
-    int32_t blurLevel = 2, intensity = 24;
-    float strength = 1.5f;
+    int32_t blurLevel = 2, intensity = 24;  // of highlights; how strong the blur is comes with each render
+    float strength = 1.5f;                  // exponent of the blur curve
+
+    // Of effect mode 0.
+    struct DetectorDeleter {
+        void operator()(SuperNetDetector* detector) const { superNetDetectorDestroy(nullptr, &detector); }
+    };
+    std::unique_ptr<SuperNetDetector, DetectorDeleter> detector;
+
+    // Of effect mode 6.
+    struct LightDeleter {
+        void operator()(ShelumaContext* light) const { Sheluma_Destroy(light); }
+    };
+    std::unique_ptr<ShelumaContext, LightDeleter> shelumaContext;
 
     // The last capture.
-    bool rectifyDone = false;          // the camera sizes reached the engine; once per handle
-    SubjectBoxes detectorResult = {};  // of the subject detector, which is still to come
+    SubjectBoxes detectorResult = {};  // of the subject detector
     bool maskReady = false;            // maskImage is the capture's portrait mask, and there is no new map
 
     // Memory that the app has been shown, and what is needed to hand out more of it.

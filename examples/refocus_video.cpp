@@ -1,0 +1,196 @@
+// Refocuses a video taken with two cameras, at the pace at which a phone would deliver its frames. Run it with --help,
+// or without arguments to see it work on a scene that it makes itself.
+#include <quorvex_velantra.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <memory>
+#include <opencv2/imgproc.hpp>
+#include <opencv2/videoio.hpp>
+#include <stdexcept>
+#include <string>
+#include <thread>
+
+#include "support/moving_scene.h"
+#include "support/scene.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+struct Options {
+    std::string main, aux, calibration, output = "refocused.mp4";
+    int focusX = -1, focusY = -1;  // pixels; the middle of the picture when not given
+    int blur = 100;
+};
+
+// What to film: fills both views and the focus point, false at the end.
+struct Film {
+    int width = 0, height = 0, frames = 0;
+    double rate = 30;
+    std::function<bool(int i, cv::Mat& main, cv::Mat& aux, VideoParam& param)> next;
+};
+
+void check(uint32_t status, const char* advice) {
+    if (status != QVX_OK) throw std::runtime_error(std::string(advice) + " (status " + std::to_string(status) + ")");
+}
+
+const char* hint(uint32_t status) {
+    switch (status) {
+        case QVX_OK: return "";
+        case QVX_VIDEO_NO_MATCH: return "the two views don't match: is the second file from the other camera?";
+        case QVX_VIDEO_NO_DEPTH: return "everything is equally far away";
+        case QVX_VIDEO_TOO_FAR: return "come closer to the subject";
+        default: return "frames stay as they are";
+    }
+}
+
+Film madeFilm() {
+    constexpr int kWidth = 1280, kHeight = 720;
+    std::puts("Making a moving scene");
+    auto scene = std::make_shared<scene::MovingScene>(kWidth, kHeight);
+    return {kWidth, kHeight, scene::MovingScene::kLoop, 30, [scene](int i, cv::Mat& main, cv::Mat& aux, VideoParam& p) {
+                if (i == scene::MovingScene::kLoop) return false;
+                scene->frame(i, main, aux);
+                p.focusX = scene->subject(i).x;
+                p.focusY = scene->subject(i).y;
+                return true;
+            }};
+}
+
+Film openFilm(const Options& o) {
+    auto open = [](const std::string& path) {
+        auto video = std::make_shared<cv::VideoCapture>(path);
+        if (!video->isOpened()) throw std::runtime_error(path + " can't be read: give a video file");
+        return video;
+    };
+    const auto main = open(o.main), aux = open(o.aux);
+    Film film;
+    film.width = int(main->get(cv::CAP_PROP_FRAME_WIDTH)) & ~1;
+    film.height = int(main->get(cv::CAP_PROP_FRAME_HEIGHT)) & ~1;
+    film.frames = std::max(int(main->get(cv::CAP_PROP_FRAME_COUNT)), 0);
+    const double rate = main->get(cv::CAP_PROP_FPS);
+    if (rate >= 1 && rate <= 240) film.rate = rate;
+    film.next = [=](int, cv::Mat& a, cv::Mat& b, VideoParam& p) {
+        if (!main->read(a) || !aux->read(b)) return false;
+        for (cv::Mat* picture : {&a, &b}) *picture = (*picture)(cv::Rect(0, 0, picture->cols & ~1, picture->rows & ~1));
+        p.focusX = o.focusX >= 0 ? o.focusX : a.cols / 2;
+        p.focusY = o.focusY >= 0 ? o.focusY : a.rows / 2;
+        return true;
+    };
+    return film;
+}
+
+cv::VideoWriter openWriter(const std::string& path, const Film& film) {
+    cv::VideoWriter writer;
+    // H.264 plays everywhere; where there is no encoder for it, MPEG-4 does nearly.
+    for (const char* code : {"avc1", "mp4v"})
+        if (writer.open(path, cv::VideoWriter::fourcc(code[0], code[1], code[2], code[3]), film.rate,
+                        {film.width, film.height}))
+            return writer;
+    throw std::runtime_error(path + " can't be written: give a name that ends in .mp4, in a folder that you may write to");
+}
+
+// A handle that frees itself.
+struct Video {
+    VideoContext* handle = nullptr;
+    Video() { check(QVX_BKVD_Init(&handle, 0), "The library can't start: close other programs"); }
+    ~Video() { QVX_BKVD_Uninit(&handle); }
+};
+
+void refocus(const Film& film, const Options& o) {
+    std::vector<uint8_t> calibration = scene::levelCalibration(film.width, film.height);
+    if (!o.calibration.empty()) {
+        std::ifstream file(o.calibration, std::ios::binary);
+        calibration.assign(std::istreambuf_iterator<char>(file), {});
+    }
+    Video video;
+    const CameraImageInfo sizes = {film.width, film.height, film.width, film.height};
+    check(QVX_BKVD_SetCameraImageInfo(video.handle, &sizes), "The sizes are refused");
+    const CaliData data = {calibration.data(), uint32_t(calibration.size())};
+    check(QVX_BKVD_SetCaliData(video.handle, &data),
+          "This is no calibration data: give the 2048, 512 or 4112 bytes that the camera module delivers");
+    VideoParam param;
+    check(QVX_BKVD_GetDefaultParam(&param), "There are no default settings");
+    param.blurLevel = o.blur;
+
+    cv::VideoWriter writer = openWriter(o.output, film);
+    scene::Image result(PIXFMT_NV21, film.width, film.height);
+    const auto interval = std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(1 / film.rate));
+    cv::Mat mainPicture, auxPicture;
+    int frames = 0, inTime = 0;
+    Clock::duration spent{};
+    auto due = Clock::now();
+    for (; film.next(frames, mainPicture, auxPicture, param); ++frames) {
+        const scene::Image main = scene::fromBgr(mainPicture, PIXFMT_NV21), aux = scene::fromBgr(auxPicture, PIXFMT_NV21);
+        // Depth is worked out beside the frames: give it the time that it has on a phone.
+        std::this_thread::sleep_until(due);
+        const auto start = Clock::now();
+        due = start + interval;
+        const uint32_t status = QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &param);
+        const auto took = Clock::now() - start;
+        if (status < 0x10000) check(status, "A frame is refused: both videos must keep their size");
+        spent += took;
+        inTime += took <= interval;
+        writer.write(scene::toBgr(result.desc));
+        if (frames % 15 == 14) {
+            std::printf("\rFrame %d of %d  %-70s", frames + 1, film.frames, hint(status));
+            std::fflush(stdout);
+        }
+    }
+    if (frames == 0) throw std::runtime_error("The videos have no frames");
+    const double each = std::chrono::duration<double, std::milli>(spent).count() / frames;
+    std::printf("\n%s: %.1f ms a frame, %d of %d (%.1f %%) in time for %.0f frames a second\n", o.output.c_str(), each,
+                inTime, frames, 100.0 * inTime / frames, film.rate);
+}
+
+int usage() {
+    std::puts(
+        "./refocus.sh --video            makes a moving stereo scene and refocuses it\n"
+        "./refocus.sh --video MAIN AUX [options]\n"
+        "                                refocuses the video MAIN; AUX shows the same from the second camera, to the\n"
+        "                                right of the first\n"
+        "  --calibration FILE            the camera module's calibration data\n"
+        "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
+        "  --blur N                      strength of the blur, 0 to 100 (default: 100)\n"
+        "  --output FILE                 default: refocused.mp4");
+    return 2;
+}
+
+bool parse(int argc, char** argv, Options& o) {
+    int files = 0;
+    for (int i = 1; i < argc; ++i) {
+        const std::string word = argv[i];
+        if (word.compare(0, 2, "--") != 0) {
+            if (files == 2) return false;
+            (files++ == 0 ? o.main : o.aux) = word;
+            continue;
+        }
+        if (++i == argc) return false;
+        char end;
+        if (word == "--calibration") o.calibration = argv[i];
+        else if (word == "--output") o.output = argv[i];
+        else if (word == "--focus" && std::sscanf(argv[i], "%d,%d%c", &o.focusX, &o.focusY, &end) == 2) continue;
+        else if (word == "--blur" && std::sscanf(argv[i], "%d%c", &o.blur, &end) == 1) continue;
+        else return false;
+    }
+    return files != 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    Options options;
+    if (!parse(argc, argv, options)) return usage();
+    try {
+        refocus(options.main.empty() ? madeFilm() : openFilm(options), options);
+    } catch (const std::exception& e) {
+        std::fprintf(stderr, "\n%s\n", e.what());
+        return 1;
+    }
+    return 0;
+}

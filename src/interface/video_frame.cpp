@@ -1,0 +1,117 @@
+// The frame call: drives the engine and tells the app what would make the picture better.
+#include "calib/rectify_calib.h"
+#include "interface/video_context.h"
+#include "platform/image_desc.h"
+#include "platform/numeric.h"
+#include "platform/status.h"
+
+namespace {
+
+// How the engine is tuned.
+constexpr float kGamma = 1.0f, kFullBlurMargin = 0.4f, kSharpMargin = 0.2f, kBlendFactor = 0.6f;
+constexpr int kSmoothRadius = 3;
+
+constexpr int kRestartPeriod = 30;  // frames, while depth is frozen
+constexpr int kSteadyFrames = 12;   // in a row, before a report changes
+
+// Distances of the focus point, in the estimate's unit, from which on the person should come closer.
+constexpr int kFar = 220, kFarWithFace = 201, kFarInMode1 = 91;
+constexpr int kLargeFace = 6300;  // square pixels; such a one is near enough
+constexpr int kSmallestDistanceParam = 30;
+
+bool isDepthWarning(uint32_t status) { return status >= 0x10002 && status <= 0x10008; }
+
+// An app that doesn't tell the camera's sizes gets those that the calibration was made for, cut to the frame's shape.
+CameraImageInfo cameraSizes(const VideoContext& context, const ImageDesc& main, const ImageDesc& aux) {
+    CameraImageInfo camera = context.cameraInfo;
+    auto fill = [](int32_t& width, int32_t& height, float packedWidth, const ImageDesc& frame) {
+        if (width > 0 && height > 0) return;
+        width = saturateToInt<int32_t>(packedWidth / 100);
+        height = saturateToInt<int32_t>(double(width) * frame.height / frame.width);
+    };
+    fill(camera.mainWidth, camera.mainHeight, context.caliRecord.packedWidthA, main);
+    fill(camera.auxWidth, camera.auxHeight, context.caliRecord.packedWidthB, aux);
+    return camera;
+}
+
+void setRectification(VideoContext& context, const ImageDesc& main, const ImageDesc& aux) {
+    const CameraImageInfo camera = cameraSizes(context, main, aux);
+    const double noAngleOffset[3] = {0, 0, 0};
+    bkvdEngineSetRectifyParams(context.engine.get(), 38, camera.mainWidth, camera.mainHeight, camera.auxWidth,
+                               camera.auxHeight, noAngleOffset, float(main.width) / float(camera.mainWidth),
+                               float(aux.width) / float(camera.auxWidth));
+}
+
+void setFrame(VideoContext& context, const VideoParam& param) {
+    VideoEngine* engine = context.engine.get();
+    const bool faces = param.faceCount >= 1 && param.faces && param.faceValues;
+    const KxFaceList list = {param.faces, param.faceValues, faces ? param.faceCount : 0};
+    bkvdSetFaces(engine, &list);
+    bkvdSetGamma(engine, kGamma);
+    bkvdSetFocusMargins(engine, kFullBlurMargin, kSharpMargin);
+    bkvdSetBlendFactor(engine, kBlendFactor);
+    bkvdSetSmoothPasses(engine, kSmoothRadius);
+}
+
+// Depth starts afresh when the app begins to ask for it, after one and two seconds, and now and then while it's frozen.
+void restartWhenDue(VideoContext& context, bool refresh) {
+    bool due = context.frameCount == 29 || context.frameCount == 59;
+    due |= refresh ? !context.refreshing : context.frozenFrames >= kRestartPeriod;
+    context.refreshing = refresh;
+    if (!refresh) ++context.frozenFrames;
+    if (due) {
+        bkvdRequestRestart(context.engine.get());
+        context.frozenFrames = 0;
+    }
+}
+
+int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc* aux, const VideoParam& param) {
+    bkvdDistPrepareFrame(context.focusDist.get(), main, aux);
+    DistPoint focus = {main->width / 2, main->height / 2};
+    if (param.focusX >= 1 && param.focusY >= 1) focus = {param.focusX, param.focusY};
+    return saturateToInt<int>(bkvdDistEstimate(context.focusDist.get(), focus));
+}
+
+// What this frame alone would report.
+uint32_t classify(const VideoContext& context, uint32_t status, int distance, const VideoParam& param) {
+    if (context.initMode == 0) {
+        int64_t area = 0;
+        if (param.faceCount >= 1 && param.faces) {
+            const FaceRect& f = param.faces[0];
+            area = (int64_t(f.bottom) - f.top) * (int64_t(f.right) - f.left);
+        }
+        const bool tooFar = area == 0 ? distance >= kFar : distance >= kFarWithFace && area < kLargeFace;
+        return tooFar ? uint32_t(QVX_VIDEO_TOO_FAR) : status;
+    }
+    if (context.distanceParam < kSmallestDistanceParam) return QVX_VIDEO_NO_DISTANCE;
+    if (isDepthWarning(status)) return param.faceCount <= 0 ? uint32_t(QVX_VIDEO_NO_FACE) : uint32_t(QVX_OK);
+    return distance >= kFarInMode1 ? uint32_t(QVX_VIDEO_TOO_FAR) : status;
+}
+
+// Reports change only after some frames in a row, so that hints on a screen don't flicker.
+uint32_t report(VideoContext& context, uint32_t status) {
+    int32_t& run = status == QVX_OK ? context.okRun : context.warnRun;
+    (status == QVX_OK ? context.warnRun : context.okRun) = 0;
+    if (run >= kSteadyFrames) context.reportedStatus = status;
+    else ++run;
+    return context.reportedStatus;
+}
+
+}  // namespace
+
+uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const ImageDesc* aux, ImageDesc* dst,
+                          const VideoParam* param) {
+    if (!handle || !main || !dst || !param || !bkvdCanCopy(*dst, *main)) return QVX_BAD_ARGUMENT;
+    if (!handle->calibValid) return QVX_NOT_READY;
+    return guarded([&]() -> uint32_t {
+        if (!aux && !handle->engine->estimator) return QVX_FAILED;
+        if (aux) setRectification(*handle, *main, *aux);
+        setFrame(*handle, *param);
+        restartWhenDue(*handle, param->refresh != 0);
+        ++handle->frameCount;
+        VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};
+        const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, dst, &frame);
+        const int distance = focusDistance(*handle, main, aux, *param);
+        return report(*handle, classify(*handle, status, distance, *param));
+    });
+}

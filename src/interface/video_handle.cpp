@@ -1,0 +1,106 @@
+// The life of a video handle and its settings.
+#include <algorithm>
+#include <cstring>
+
+#include "calib/calibration_data.h"
+#include "calib/rectify_calib.h"
+#include "interface/video_context.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr int kDistValues = 32;
+
+// The first 32 values of the calibration data. Older layouts don't have them, but the record holds the same.
+void focusDistanceValues(const CaliData& data, const CaliRecord& record, float values[kDistValues]) {
+    const RectifyCalib calib = caliRectifyFromRecord(record);
+    static_assert(sizeof calib >= kDistValues * sizeof(float), "the values stand in their order");
+    std::memcpy(values, &calib, kDistValues * sizeof(float));
+    double given[kDistValues] = {};
+    if (caliReadBlobDoubles(data.data, static_cast<int32_t>(data.size), given, kDistValues) == QVX_OK)
+        std::transform(given, given + kDistValues, values, [](double v) { return static_cast<float>(v); });
+}
+
+bool hasCameraSizes(const VideoContext& context) {
+    return context.cameraInfo.mainWidth != 0 && context.cameraInfo.mainHeight != 0;
+}
+
+}  // namespace
+
+uint32_t QVX_BKVD_Init(VideoContext** handle, uint32_t mode) {
+    if (!handle) return QVX_BAD_ARGUMENT;
+    *handle = nullptr;
+    return guarded([&]() -> uint32_t {
+        auto context = std::make_unique<VideoContext>();
+        const uint32_t status = bkvdEngineCreate(&context->engine);
+        if (status != QVX_OK) return status;
+        bkvdSetImageDegree(context->engine.get(), 0);
+        bkvdSetInitMode(context->engine.get(), mode);
+        context->initMode = mode;
+        *handle = context.release();
+        return QVX_OK;
+    });
+}
+
+uint32_t QVX_BKVD_Uninit(VideoContext** handle) {
+    if (!handle) return QVX_OK;
+    delete *handle;
+    *handle = nullptr;
+    return QVX_OK;
+}
+
+const VersionRecord* QVX_BKVD_GetVersion(void) {
+    static const VersionRecord version = *QVX_BKIM_GetVersion();
+    return &version;
+}
+
+uint32_t QVX_BKVD_GetDefaultParam(VideoParam* param) {
+    if (!param) return QVX_BAD_ARGUMENT;
+    VideoFrameParams frame;
+    bkvdGetDefaultParam(&frame);
+    *param = {frame.focusX, frame.focusY, frame.blurLevel, frame.refresh, nullptr, nullptr, 0};
+    return QVX_OK;
+}
+
+uint32_t QVX_BKVD_SetCameraImageInfo(VideoContext* handle, const CameraImageInfo* info) {
+    if (!handle || !info) return QVX_BAD_ARGUMENT;
+    handle->cameraInfo = *info;
+    if (handle->focusDist) bkvdDistSetCameraInfo(handle->focusDist.get(), *info);
+    return QVX_OK;
+}
+
+uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data) {
+    if (!handle || !data) return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        const uint32_t status = caliReadBlob(data, &handle->caliRecord, 0, nullptr, &handle->calibValid);
+        if (status != QVX_OK) return status;
+        bkvdEngineSetCalibration(handle->engine.get(), &handle->caliRecord, sizeof(CaliRecord));
+        // Without memory for it, frames are refocused all the same.
+        float values[kDistValues];
+        focusDistanceValues(*data, handle->caliRecord, values);
+        handle->focusDist.reset();
+        if (bkvdDistCreate(&handle->focusDist, values) == QVX_OK && hasCameraSizes(*handle))
+            bkvdDistSetCameraInfo(handle->focusDist.get(), handle->cameraInfo);
+        return QVX_OK;
+    });
+}
+
+uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree) {
+    return bkvdSetImageDegree(handle ? handle->engine.get() : nullptr, static_cast<int32_t>(degree));
+}
+
+uint32_t QVX_BKVD_SetDistortionCoef(VideoContext* handle, const float* mainCoef, const float* auxCoef) {
+    if (!handle || !mainCoef || !auxCoef) return QVX_BAD_ARGUMENT;
+    bkvdSetDistortionCoef(handle->engine.get(), mainCoef, auxCoef);
+    return bkvdEnableDistortion(handle->engine.get(), 1);
+}
+
+uint32_t QVX_BKVD_SetDistanceParam(VideoContext* handle, int32_t value) {
+    if (!handle) return QVX_BAD_ARGUMENT;
+    handle->distanceParam = value;
+    return QVX_OK;
+}
+
+uint32_t QVX_BKVD_SetOCLKernel(VideoContext* handle, const KernelBinary* kernel) {
+    return handle && kernel && kernel->data && kernel->size ? QVX_FAILED : QVX_BAD_ARGUMENT;
+}

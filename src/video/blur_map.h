@@ -1,0 +1,25 @@
+// From a depth map and a focus point to how strongly each part of the frame is blurred. Maps are 8-bit gray images.
+#pragma once
+
+#include "platform/image_desc.h"
+
+// The median of the map around a frame point. scale: frame width / map width.
+uint32_t bkvdSampleFocusPoint(const ImageDesc* map, int32_t x, int32_t y, float scale);
+// The smallest value, so the nearest thing, within a rectangle of the frame; 255 when it lies above or below the map.
+uint32_t bkvdSampleFocusRect(const ImageDesc* map, int32_t frameWidth, int32_t frameHeight, const FaceRect* rect);
+
+// How far each pixel lies from the focus value. above and below: the largest radius on either side of it; the shorter
+// side is stretched. Values below the focus, the nearer things, get at most capFactor 16ths of the longer side.
+void bkvdBuildRadiusMap(const ImageDesc* map, ImageDesc* radiusMap, int32_t focus, int32_t above, int32_t below,
+                        int32_t capFactor);
+
+// Blur (0 to 255) for each radius: none within sharpMargin of the range, the whole blur for the last fullBlurMargin.
+void bkvdBuildBlurTable(uint8_t table[256], int32_t blurLevel, int32_t range, float fullBlurMargin, float sharpMargin);
+
+void bkvdApplyLut(const ImageDesc* src, ImageDesc* dst, const uint8_t table[256]);
+
+// current = current * factor + previous * the rest, so that the blur doesn't jump from frame to frame.
+void bkvdBlendMapTemporal(ImageDesc* current, const ImageDesc* previous, float factor);
+
+// 2x enlargement.
+void bkvdUpsamplePlane2x(const ImageDesc* src, ImageDesc* dst);

@@ -1,0 +1,24 @@
+// The small parts of a frame pair that the focus distance is measured on, as two cameras side by side would see them.
+#pragma once
+
+#include "video/focus_distance.h"
+
+// The rectification of a frame pair.
+struct DistRectification {
+    struct Camera {
+        Mat3 intrinsics;
+        float distortion[5];  // k1, k2, p1, p2, k3
+        Mat3 rotation;        // from the camera to the rectified view
+        Mat3 toRay;           // from a pixel of the rectified view to the camera's ray
+    } main, aux;
+    Mat3 newIntrinsics;  // of both rectified views
+    Vec3 baseline;       // newIntrinsics * translation
+};
+DistRectification bkvdDistStereoRectify(const float values[32], const ImageDesc& main, const ImageDesc& aux);
+
+// Where a point of the main frame lies in the rectified main view; the point itself where that can't be said.
+DistPoint bkvdDistRectifyPoint(DistPoint point, const DistRectification& r);
+
+// Samples each level's template around the point, and the strip of the second view that it is searched in. Columns run
+// along the search direction. Pixels outside the frame are 0.
+void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point);

@@ -1,0 +1,176 @@
+// Life and settings of the video engine.
+#include "video/video_engine.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/image_desc.h"
+#include "platform/numeric.h"
+#include "platform/status.h"
+
+namespace {
+
+constexpr uint32_t kStripeWorkers = 3, kJobWorkers = 1;
+
+bool within(float value, float low, float high) { return value >= low && value <= high; }
+
+}  // namespace
+
+VideoEngine::~VideoEngine() {
+    if (jobId >= 0) parallelEngineWaitTask(jobPool.get(), uint32_t(jobId));
+}
+
+uint32_t bkvdEngineCreate(std::unique_ptr<VideoEngine>* out) {
+    if (!out) return QVX_BAD_ARGUMENT;
+    return guarded([&]() -> uint32_t {
+        auto engine = std::make_unique<VideoEngine>();
+        engine->jobPool.reset(parallelEngineCreate(nullptr, kJobWorkers));
+        engine->stripePool.reset(parallelEngineCreate(nullptr, kStripeWorkers));
+        if (!engine->jobPool || !engine->stripePool) return QVX_NO_MEMORY;
+        bkvdSetGamma(engine.get(), 1.5f);
+        *out = std::move(engine);
+        return QVX_OK;
+    });
+}
+
+uint32_t bkvdEngineSetCalibration(VideoEngine* engine, const CaliRecord* record, uint32_t size) {
+    if (!engine || !record || size != sizeof(CaliRecord)) return QVX_BAD_ARGUMENT;
+    engine->calibration = *record;
+    engine->calibrated = true;
+    return QVX_OK;
+}
+
+uint32_t bkvdEngineSetRectifyParams(VideoEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
+                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
+                                    float auxScale) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->rectifyParams = {code, mainCamWidth, mainCamHeight, mainScale, auxCamWidth, auxCamHeight, auxScale,
+                             {float(extra[0]), float(extra[1]), float(extra[2])}};
+    engine->rectifyParamsSet = true;
+    return QVX_OK;
+}
+
+uint32_t bkvdSetDistortionCoef(VideoEngine* engine, const float* main, const float* aux) {
+    if (!engine || !main || !aux) return QVX_BAD_ARGUMENT;
+    std::copy_n(main, 11, engine->mainDistortion);
+    std::copy_n(aux, 11, engine->auxDistortion);
+    engine->distortionSet = true;
+    return QVX_OK;
+}
+
+uint32_t bkvdEnableDistortion(VideoEngine* engine, uint64_t flag) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->distortionFlag = flag;
+    return QVX_OK;
+}
+
+uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->imageDegree = degree;
+    return QVX_OK;
+}
+
+uint32_t bkvdSetInitMode(VideoEngine* engine, uint32_t mode) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->initMode = mode;
+    return QVX_OK;
+}
+
+uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list) {
+    if (!engine || !list) return QVX_BAD_ARGUMENT;
+    engine->faceCount = std::min(list->faceCount, 16);
+    if (engine->faceCount > 0) {
+        std::copy_n(list->faces, engine->faceCount, engine->faces);
+        std::copy_n(list->faceValues, engine->faceCount, engine->faceValues);
+    }
+    return QVX_OK;
+}
+
+uint32_t bkvdSetGamma(VideoEngine* engine, float exponent) {
+    if (!engine || !within(exponent, 0.1f, 2.5f)) return QVX_BAD_ARGUMENT;
+    for (int i = 0; i < 256; ++i)
+        engine->gammaTable[i] = clampToByte(int(256 * std::pow(float(i) / 256, exponent) + 0.5f));
+    return QVX_OK;
+}
+
+uint32_t bkvdSetFocusMargins(VideoEngine* engine, float fullBlurMargin, float sharpMargin) {
+    if (!engine || !within(fullBlurMargin, 0, 0.5f) || !within(sharpMargin, 0, 0.5f)) return QVX_BAD_ARGUMENT;
+    engine->fullBlurMargin = fullBlurMargin;
+    engine->sharpMargin = sharpMargin;
+    return QVX_OK;
+}
+
+uint32_t bkvdSetBlendFactor(VideoEngine* engine, float factor) {
+    if (!engine || !(factor > 0 && factor <= 1)) return QVX_BAD_ARGUMENT;
+    engine->blendFactor = factor;
+    return QVX_OK;
+}
+
+uint32_t bkvdSetSmoothPasses(VideoEngine* engine, int32_t radius) {
+    if (!engine || radius < 1 || radius > 5) return QVX_BAD_ARGUMENT;
+    engine->smoothRadius = radius;
+    return QVX_OK;
+}
+
+uint32_t bkvdGetDefaultParam(VideoFrameParams* params) {
+    if (!params) return QVX_BAD_ARGUMENT;
+    *params = {-1, -1, 100, 0, 1};
+    return QVX_OK;
+}
+
+uint32_t bkvdRequestRestart(VideoEngine* engine) {
+    if (!engine) return QVX_BAD_ARGUMENT;
+    engine->restartRequested = true;
+    return QVX_OK;
+}
+
+VideoImage bkvdAllocImage(int32_t width, int32_t height, uint32_t format) {
+    VideoImage image;
+    ImageDesc& d = image.desc;
+    d.format = format;
+    d.width = width;
+    d.height = height;
+    const bool pairs = isSemiPlanar420(format), planar = format == PIXFMT_I420 || format == PIXFMT_YV12;
+    if (!pairs && !planar && format != PIXFMT_GRAY) return image;
+    const size_t luma = size_t(width) * height;
+    image.pixels = Buffer<uint8_t>(pairs ? luma + size_t(height / 2) * width : planar ? luma * 3 / 2 : luma);
+    d.plane[0] = image.pixels.data();
+    d.pitch[0] = width;
+    if (format != PIXFMT_GRAY) {
+        d.plane[1] = d.plane[0] + luma;
+        d.pitch[1] = pairs ? width : width / 2;
+    }
+    if (planar) {
+        d.plane[2] = d.plane[1] + size_t(height / 2) * (width / 2);
+        d.pitch[2] = d.pitch[1];
+    }
+    return image;
+}
+
+bool bkvdCanCopy(const ImageDesc& dst, const ImageDesc& src) {
+    return formatGeometry(src.format) && dst.format == src.format && dst.width == src.width &&
+           dst.height == src.height && hasPlanes(dst) && hasPlanes(src);
+}
+
+void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* src) {
+    const FormatGeometry* geometry = formatGeometry(src->format);
+    if (!geometry) return;
+    // A band is a part of every plane.
+    const int bands = freeBands(pool, src->height, 64);
+    runBands(pool, bands, bands, 1, [&](int, int first, int end) {
+        for (int p = 0; p < geometry->planes; ++p) {
+            if (!dst->plane[p] || !src->plane[p] || dst->plane[p] == src->plane[p]) continue;
+            const PlaneGeometry& g = geometry->plane[p];
+            const int rows = src->height >> g.shiftY;
+            const size_t bytes = size_t(src->width >> g.shiftX) * g.bytes;
+            for (int y = rows * first / bands; y < rows * end / bands; ++y)
+                MMemCpy(dst->plane[p] + int64_t(y) * dst->pitch[p], src->plane[p] + int64_t(y) * src->pitch[p], bytes);
+        }
+    });
+}
+
+void bkvdVersionRecord(VersionRecord* out) {
+    if (out)
+        *out = {1, 3, 125233004, 181, "Quorvex_Video_Velantra_1.3.125233004.181", "06/17/2019",
+                "Quorvex Velantra: depth and background blur for photographs from two cameras"};
+}

@@ -1,0 +1,158 @@
+// Portrait mode through the exported calls: a capture with faces gets a mask of its people, and renders light them.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <vector>
+
+#include "quorvex_velantra.h"
+#include "support/scene.h"
+
+namespace {
+
+using scene::Image;
+
+constexpr int kWidth = 640, kHeight = 480;
+constexpr RenderParam kRender = {kWidth / 2, kHeight / 2, 80};
+
+// Somebody before a wall: head, hair, shirt. The aux view is the same picture moved.
+struct Photographs {
+    Image main, aux, semiPlanarU, colours;
+};
+const Photographs& photographs() {
+    static const Photographs made = [] {
+        scene::Scene s;
+        s.width = kWidth;
+        s.height = kHeight;
+        const cv::Scalar skin(130, 160, 210), hair(30, 40, 60), shirt(150, 70, 40), wall(150, 190, 170);
+        s.shapes = {{scene::Shape::Rectangle, -40, -40, kWidth + 80, kHeight + 80, 3, wall, 30},
+                    {scene::Shape::Ellipse, 180, 270, 280, 420, 15, shirt, 20},
+                    {scene::Shape::Ellipse, 250, 80, 140, 190, 15.5f, hair, 20},
+                    {scene::Shape::Ellipse, 265, 115, 110, 150, 16, skin, 10}};
+        const scene::Capture c = scene::render(s);
+        return Photographs{scene::fromBgr(c.main, PIXFMT_NV21), scene::fromBgr(c.aux, PIXFMT_NV21),
+                           scene::fromBgr(c.main, PIXFMT_NV12), scene::fromBgr(c.main, PIXFMT_BGR24)};
+    }();
+    return made;
+}
+
+class Portrait : public testing::Test {
+protected:
+    Portrait() {
+        std::vector<uint8_t> bytes = scene::levelCalibration(kWidth, kHeight);
+        CaliData data = {bytes.data(), static_cast<uint32_t>(bytes.size())};
+        EXPECT_EQ(QVX_BKIM_Init(&camera, QVX_FULL), 0u);
+        EXPECT_EQ(QVX_BKIM_SetCaliData(camera, &data), 0u);
+        EXPECT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_PORTRAIT), 0u);
+    }
+    ~Portrait() override { QVX_BKIM_Uninit(&camera); }
+
+    uint32_t capture(int faceCount = 1, const ImageDesc& main = photographs().main.desc, int orientation = 1) {
+        std::vector<FaceRect> faces(12, FaceRect{265, 115, 375, 265});
+        std::vector<int32_t> values(12, orientation);
+        DisparityParam param;
+        QVX_BKIM_GetDefaultParam(&param);
+        param.faces = faces.data();
+        param.faceValues = values.data();
+        param.faceCount = faceCount;
+        return QVX_BKIM_CalcDisparityData(camera, &main, &photographs().aux.desc, &param);
+    }
+    // Whether the capture has a mask and no map.
+    bool hasMask() {
+        uint32_t size = 7;
+        return QVX_BKIM_GetDisparityDataSize(camera, &size) == 0 && size == 7;
+    }
+    uint32_t render(const ImageDesc& source, const ImageDesc* result) {
+        DepthImage depth = {};
+        EXPECT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 0u);
+        return QVX_BKIM_GProcess(camera, &depth, &source, &kRender, const_cast<ImageDesc*>(result));
+    }
+
+    StillContext* camera = nullptr;
+};
+
+int lumaAt(const ImageDesc& image, int x, int y) { return image.plane[0][y * image.pitch[0] + x]; }
+
+bool sameLuma(const ImageDesc& a, const ImageDesc& b) {
+    for (int y = 0; y < a.height; ++y)
+        if (std::memcmp(a.plane[0] + y * a.pitch[0], b.plane[0] + y * b.pitch[0], size_t(a.width))) return false;
+    return true;
+}
+
+}  // namespace
+
+TEST_F(Portrait, LightsThePersonAlone) {
+    const ImageDesc& photo = photographs().main.desc;
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(capture(), 0u);
+        ASSERT_TRUE(hasMask());
+        Image lit(PIXFMT_NV21, kWidth, kHeight, 5), larger(PIXFMT_NV21, kWidth + 10, kHeight + 2);
+        ASSERT_EQ(render(photo, &lit.desc), 0u);
+        EXPECT_TRUE(lit.guardsIntact());
+        ImageDesc matte = {};
+        ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte), 0u);
+        ASSERT_EQ(matte.width, kWidth);
+        EXPECT_EQ(lumaAt(matte, 320, 190), 255);
+        EXPECT_EQ(lumaAt(matte, 40, 40), 0);
+        EXPECT_NEAR(lumaAt(lit.desc, 320, 190), lumaAt(photo, 320, 190), 1);
+        EXPECT_EQ(lumaAt(lit.desc, 40, 40), 0);
+        ASSERT_EQ(render(photo, &larger.desc), 0u);
+        EXPECT_TRUE(sameLuma(lit.desc, larger.desc));
+    }
+}
+
+TEST_F(Portrait, OtherCapturesGetAMap) {
+    Image result(PIXFMT_NV21, kWidth, kHeight);
+    const struct {
+        const char* name;
+        std::function<uint32_t()> take;
+    } cases[] = {
+        {"no face", [&] { return capture(0); }},
+        {"too many faces", [&] { return capture(11); }},
+        {"no such orientation", [&] { return capture(1, photographs().main.desc, 7); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_EQ(capture(), 0u);
+        ASSERT_TRUE(hasMask());
+        ASSERT_EQ(c.take(), 0u);
+        EXPECT_FALSE(hasMask());
+        EXPECT_EQ(render(photographs().main.desc, &result.desc), 0u);
+    }
+    // The two views differ in format: neither a mask nor a map.
+    EXPECT_NE(capture(1, photographs().semiPlanarU.desc), 0u);
+    EXPECT_FALSE(hasMask());
+}
+
+TEST_F(Portrait, OutlivesChangesOfTheMode) {
+    const ImageDesc& photo = photographs().main.desc;
+    Image lit(PIXFMT_NV21, kWidth, kHeight), result(PIXFMT_NV21, kWidth, kHeight);
+    ASSERT_EQ(capture(), 0u);
+    ASSERT_EQ(render(photo, &lit.desc), 0u);
+    // The light is gone with the mode, the mask is not.
+    ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_REFOCUS), 0u);
+    EXPECT_EQ(render(photo, &result.desc), 1u);
+    EXPECT_TRUE(sameLuma(result.desc, photo));
+    ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_PORTRAIT), 0u);
+    EXPECT_EQ(render(photo, &result.desc), 0u);
+    EXPECT_TRUE(sameLuma(result.desc, lit.desc));
+    ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_REFOCUS), 0u);
+    ASSERT_EQ(capture(), 0u);
+    EXPECT_FALSE(hasMask());
+    EXPECT_EQ(render(photo, &result.desc), 0u);
+}
+
+TEST_F(Portrait, RefusesPicturesThatItCantLight) {
+    ASSERT_EQ(capture(), 0u);
+    const Photographs& p = photographs();
+    Image small(PIXFMT_NV21, kWidth - 2, kHeight), other(PIXFMT_NV12, kWidth, kHeight), colours(PIXFMT_BGR24, kWidth, kHeight);
+    ImageDesc half = p.main.desc;
+    half.plane[1] = nullptr;
+    EXPECT_EQ(render(p.main.desc, nullptr), 2u);
+    EXPECT_EQ(render(half, &small.desc), 2u);
+    EXPECT_EQ(render(p.colours.desc, &colours.desc), 3u);
+    EXPECT_EQ(render(p.main.desc, &small.desc), 2u);
+    EXPECT_EQ(render(p.main.desc, &other.desc), 2u);
+    EXPECT_EQ(render(p.semiPlanarU.desc, &other.desc), 0u);
+}

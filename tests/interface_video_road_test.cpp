@@ -1,0 +1,86 @@
+// A video's whole road: the subject stays as it was, and what lies behind it is blurred.
+#include <chrono>
+#include <thread>
+
+#include "interface_video.h"
+#include "video_plain_kernels.h"
+
+namespace {
+
+constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
+// Well inside the square, and well away from it.
+const cv::Rect kSubject(185, 115, 110, 40), kBackground(0, 0, 100, 270);
+
+cv::Mat planeOf(const ImageDesc& image, int plane) {
+    return {plane ? image.height / 2 : image.height, image.width, CV_8U, image.plane[plane], size_t(image.pitch[plane])};
+}
+
+bool same(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF) == 0; }
+
+bool sameImages(const ImageDesc& a, const ImageDesc& b) {
+    return same(planeOf(a, 0), planeOf(b, 0)) && same(planeOf(a, 1), planeOf(b, 1));
+}
+
+cv::Rect chromaOf(const cv::Rect& r) { return {r.x, r.y / 2, r.width, r.height / 2}; }
+
+// The frame as if all of it were background.
+const scene::Image& allBlurred() {
+    static const scene::Image image = [] {
+        Picture main(PIXFMT_NV21, kWidth, kHeight, false);
+        scene::Image blurred(PIXFMT_NV21, kWidth, kHeight);
+        for (int p : {0, 1}) planeOf(TestVideo::main().desc, p).copyTo(planeOf(main.desc, p));
+        const plain::Frame frame(main, Plane(kWidth / 2, kHeight / 2, 1, 255), 0);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                planeOf(blurred.desc, 0).at<uint8_t>(y, x) = uint8_t(frame.luma.at(x, y));
+                if (y % 2 == 0) planeOf(blurred.desc, 1).at<uint8_t>(y / 2, x) = uint8_t(frame.chroma.at(x / 2, y / 2, x % 2));
+            }
+        return blurred;
+    }();
+    return image;
+}
+
+}  // namespace
+
+TEST(VideoRoad, BlursTheBackgroundAndKeepsTheSubject) {
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    const ImageDesc &in = video.main().desc, &out = video.result.desc;
+    EXPECT_EQ(video.frame(), 0u);
+    EXPECT_TRUE(sameImages(in, out)) << "the first frame comes back as it is";
+
+    // The blur fades in once the first map is there.
+    auto blurred = [&](int plane, const cv::Rect& part) {
+        return same(planeOf(out, plane)(part), planeOf(allBlurred().desc, plane)(part));
+    };
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!blurred(0, kBackground) && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        ASSERT_EQ(video.frame(), 0u);
+    }
+    EXPECT_TRUE(blurred(0, kBackground));
+    EXPECT_TRUE(blurred(1, chromaOf(kBackground)));
+    EXPECT_TRUE(same(planeOf(in, 0)(kSubject), planeOf(out, 0)(kSubject)));
+
+    // In place, after frames that weren't. Frozen depth gives the same blur each time.
+    video.param.refresh = 0;
+    for (int i = 0; i < 40; ++i) ASSERT_EQ(video.frame(), 0u);
+    scene::Image own = scene::fromBgr(video.capture().main, PIXFMT_NV21);
+    ASSERT_EQ(QVX_BKVD_Process(video.handle, &own.desc, nullptr, &own.desc, &video.param), 0u);
+    EXPECT_TRUE(sameImages(own.desc, out));
+
+    video.param.blurLevel = 0;
+    video.frame();
+    EXPECT_TRUE(sameImages(in, out));
+}
+
+TEST(VideoRoad, WithoutAFocusPointNothingIsBlurred) {
+    TestVideo video;
+    video.calibrate();
+    QVX_BKVD_GetDefaultParam(&video.param);
+    for (int i = 0; i < 60; ++i) {
+        ASSERT_EQ(video.frame(), 0u);
+        ASSERT_TRUE(sameImages(video.main().desc, video.result.desc));
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}

@@ -1,0 +1,198 @@
+// The video calls: what they refuse, what they report, and that nothing an app does in everyday use hurts them.
+#include <dirent.h>
+#include <malloc.h>
+
+#include <chrono>
+#include <cstring>
+#include <iterator>
+#include <opencv2/imgproc.hpp>
+#include <thread>
+
+#include "interface_video.h"
+
+namespace {
+
+size_t threads() {
+    size_t count = 0;
+    DIR* tasks = opendir("/proc/self/task");
+    while (readdir(tasks)) ++count;
+    closedir(tasks);
+    return count;
+}
+
+void waitForDepth() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
+
+bool copied(const ImageDesc& from, const ImageDesc& to) {
+    for (int y = 0; y < from.height; ++y)
+        if (std::memcmp(from.plane[0] + y * from.pitch[0], to.plane[0] + y * to.pitch[0], from.width)) return false;
+    return true;
+}
+
+// The report after 60 frames of a square at this disparity before a wall.
+uint32_t reportFor(uint32_t mode, int width, float far, float near, int faceHeight, int distanceParam = 0) {
+    const int height = width / 2;
+    const scene::Capture capture = scene::render(scene::wallAndSquare(width, height, far, near));
+    const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV21), aux = scene::fromBgr(capture.aux, PIXFMT_NV21);
+    TestVideo video(mode, width, height);
+    EXPECT_EQ(video.calibrate(), 0u);
+    QVX_BKVD_SetDistanceParam(video.handle, distanceParam);
+    FaceRect face = {width / 2, height / 2, width / 2 + 100, height / 2 + faceHeight};
+    int32_t upright = 1;
+    video.param.faces = &face;
+    video.param.faceValues = &upright;
+    video.param.faceCount = faceHeight > 0;
+    uint32_t report = 0;
+    for (int i = 0; i < 60; ++i) {
+        report = video.frame(main.desc, &aux.desc);
+        waitForDepth();
+    }
+    return report;
+}
+
+}  // namespace
+
+TEST(VideoHandle, LeavesNoThreadAndNoMemoryBehind) {
+    auto round = [](bool withFrame) {
+        TestVideo video;
+        const float coef[11] = {};
+        uint32_t status = video.calibrate() | QVX_BKVD_SetDistortionCoef(video.handle, coef, coef);
+        if (withFrame) status |= video.frame();  // released while its depth is being worked out
+        return status;
+    };
+    for (bool withFrame : {false, true}) {
+        const int rounds = withFrame ? 50 : 1000;
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(round(withFrame), 0u);
+        const size_t threadsBefore = threads(), memoryBefore = mallinfo2().uordblks + mallinfo2().hblkhd;
+        for (int i = 0; i < rounds; ++i) ASSERT_EQ(round(withFrame), 0u);
+        EXPECT_EQ(threads(), threadsBefore);
+        // The heap keeps some small blocks of ended threads at hand.
+        EXPECT_LE(mallinfo2().uordblks + mallinfo2().hblkhd, memoryBefore + (withFrame ? 200000 : 1000));
+    }
+}
+
+TEST(VideoHandle, RefusesWhatItCantUse) {
+    TestVideo video;
+    const ImageDesc &main = video.main().desc, &aux = video.aux().desc;
+    ImageDesc* out = &video.result.desc;
+    const VideoParam* param = &video.param;
+    EXPECT_EQ(QVX_BKVD_Process(video.handle, &main, &aux, out, param), 5u) << "not calibrated";
+    ASSERT_EQ(video.calibrate(), 0u);
+    EXPECT_EQ(QVX_BKVD_Process(video.handle, &main, nullptr, out, param), 1u) << "a first frame without second view";
+
+    uint8_t byte = 0;
+    const KernelBinary kernel = {&byte, 1}, empty = {&byte, 0};
+    EXPECT_EQ(QVX_BKVD_SetOCLKernel(video.handle, &kernel), 1u);
+    const float coef[11] = {};
+    const CameraImageInfo sizes = {};
+    scene::Image smaller(PIXFMT_NV21, main.width - 2, main.height), gray(PIXFMT_GRAY, main.width, main.height);
+    ImageDesc noChroma = *out;
+    noChroma.plane[1] = nullptr;
+    const uint32_t answers[] = {
+        QVX_BKVD_Init(nullptr, 0),
+        QVX_BKVD_GetDefaultParam(nullptr),
+        QVX_BKVD_SetCameraImageInfo(nullptr, &sizes),
+        QVX_BKVD_SetCameraImageInfo(video.handle, nullptr),
+        QVX_BKVD_SetCaliData(video.handle, nullptr),
+        QVX_BKVD_SetImageDegree(nullptr, 90),
+        QVX_BKVD_SetDistortionCoef(video.handle, coef, nullptr),
+        QVX_BKVD_SetDistanceParam(nullptr, 30),
+        QVX_BKVD_SetOCLKernel(video.handle, &empty),
+        QVX_BKVD_Process(nullptr, &main, &aux, out, param),
+        QVX_BKVD_Process(video.handle, nullptr, &aux, out, param),
+        QVX_BKVD_Process(video.handle, &main, &aux, nullptr, param),
+        QVX_BKVD_Process(video.handle, &main, &aux, out, nullptr),
+        QVX_BKVD_Process(video.handle, &main, &aux, &smaller.desc, param),
+        QVX_BKVD_Process(video.handle, &main, &aux, &gray.desc, param),
+        QVX_BKVD_Process(video.handle, &main, &aux, &noChroma, param),
+    };
+    for (size_t i = 0; i < std::size(answers); ++i) EXPECT_EQ(answers[i], 2u) << "call " << i;
+    EXPECT_TRUE(smaller.guardsIntact() && gray.guardsIntact());
+
+    uint8_t garbage[300] = {};
+    const CaliData odd = {garbage, sizeof garbage};
+    EXPECT_EQ(QVX_BKVD_SetCaliData(video.handle, &odd), 3u);
+    EXPECT_EQ(video.frame(), 5u);
+}
+
+TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {
+    TestVideo video(1);
+    video.calibrate();
+    auto frames = [&](int count) {
+        uint32_t last = 0;
+        while (count--) last = video.frame();
+        return last;
+    };
+    EXPECT_EQ(frames(12), 0u);
+    EXPECT_EQ(frames(1), uint32_t(QVX_VIDEO_NO_DISTANCE));
+    QVX_BKVD_SetDistanceParam(video.handle, 30);
+    EXPECT_EQ(frames(12), uint32_t(QVX_VIDEO_NO_DISTANCE));
+    EXPECT_EQ(frames(1), 0u);
+}
+
+// Distances are 0.725 * width / (disparity - 1) for these cameras.
+TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
+    const uint32_t kTooFar = QVX_VIDEO_TOO_FAR;
+    EXPECT_EQ(reportFor(0, 640, 0, 3, 0), kTooFar);      // 232
+    EXPECT_NE(reportFor(0, 570, 0, 3, 0), kTooFar);      // 206
+    EXPECT_EQ(reportFor(0, 570, 0, 3, 60), kTooFar);     // with a small face
+    EXPECT_NE(reportFor(0, 570, 0, 3, 63), kTooFar);     // with a large one
+    EXPECT_EQ(reportFor(1, 480, -10, 4, 60, 30), kTooFar);  // 116
+    // Nothing but a wall.
+    EXPECT_EQ(reportFor(0, 480, 12, 12, 0), uint32_t(QVX_VIDEO_NO_DEPTH));
+    EXPECT_EQ(reportFor(1, 480, 12, 12, 0, 30), uint32_t(QVX_VIDEO_NO_FACE));
+    EXPECT_EQ(reportFor(1, 480, 12, 12, 60, 30), 0u);
+}
+
+// Whatever turns up in the middle of a video comes back as a picture, and the blur comes back with the usual frames.
+TEST(VideoEverydayUse, OddFramesDoNoHarm) {
+    const float coef[11] = {0, 0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f, 0.9f, 1};
+    FaceRect faces[20];
+    int32_t values[20];
+    for (int i = 0; i < 20; ++i) {
+        faces[i] = {200 + i, 110, 225 + i, 140};
+        values[i] = 1 + i % 4;
+    }
+    const struct {
+        const char* name;
+        cv::Size size, auxSize;
+        uint32_t format, auxFormat;
+    } kFrames[] = {
+        {"larger", {960, 540}, {960, 540}, PIXFMT_NV21, PIXFMT_NV21},
+        {"smaller", {100, 60}, {100, 60}, PIXFMT_NV21, PIXFMT_NV21},
+        {"turned", {270, 480}, {270, 480}, PIXFMT_NV21, PIXFMT_NV21},
+        {"tiny", {2, 2}, {2, 2}, PIXFMT_NV21, PIXFMT_NV21},
+        {"another format", {480, 270}, {480, 270}, PIXFMT_NV12, PIXFMT_NV12},
+        {"a format that video doesn't have", {480, 270}, {480, 270}, PIXFMT_BGR24, PIXFMT_BGR24},
+        {"a gray second view", {480, 270}, {480, 270}, PIXFMT_NV21, PIXFMT_GRAY},
+        {"a larger second view", {480, 270}, {960, 540}, PIXFMT_NV21, PIXFMT_NV21},
+        {"a tiny second view", {480, 270}, {2, 2}, PIXFMT_NV21, PIXFMT_NV21},
+    };
+    TestVideo video;
+    QVX_BKVD_SetDistortionCoef(video.handle, coef, coef);
+    ASSERT_EQ(video.calibrate(), 0u);
+    for (const auto& f : kFrames) {
+        SCOPED_TRACE(f.name);
+        cv::Mat a, b;
+        cv::resize(video.capture().main, a, f.size);
+        cv::resize(video.capture().aux, b, f.auxSize);
+        const scene::Image main = scene::fromBgr(a, f.format), aux = scene::fromBgr(b, f.auxFormat);
+        scene::Image result(f.format, f.size.width, f.size.height, 6);
+        int wrong = 0, sharp = 0;
+        for (int i = 0; i < 11; ++i) {
+            wrong += QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &video.param) != 0;
+            waitForDepth();
+        }
+        EXPECT_TRUE(result.guardsIntact());
+        // Faces come and go, and so does the second view.
+        for (int i = 0; i < 500 && (i < 20 || sharp == i); ++i) {
+            video.param.faces = i % 3 ? faces : nullptr;
+            video.param.faceValues = values;
+            video.param.faceCount = i % 3 * 10;
+            wrong += video.frame(video.main().desc, i % 4 == 3 ? nullptr : &video.aux().desc) != 0;
+            sharp += copied(video.main().desc, video.result.desc);
+            waitForDepth();
+        }
+        EXPECT_EQ(wrong, 0);
+        EXPECT_LT(sharp, 500);
+    }
+}
