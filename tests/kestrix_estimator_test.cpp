@@ -123,6 +123,7 @@ TEST(KestrixEstimator, WorkSizes) {
     }
     EXPECT_EQ(kxDepthCreate(nullptr, 8, 100, 100, 100, 0, nullptr), nullptr);
     EXPECT_EQ(kxDepthCreate(nullptr, 100, 100, 16001, 100, 0, nullptr), nullptr);
+    EXPECT_EQ(kxDepthCreate(nullptr, 16000, 40, 100, 100, 0, nullptr), nullptr);  // its map would have one row
     EXPECT_EQ(kxDepthCreate(nullptr, 100, 100, 100, 100, 2, nullptr), nullptr);
 }
 
@@ -233,7 +234,7 @@ TEST(KestrixEstimator, AnythingMayHappenWhileAJobRuns) {
 }
 
 TEST(KestrixEstimator, TinyAndNarrowFramesDoNoHarm) {
-    for (const auto& [width, height] : {std::pair{10, 10}, {12, 900}, {900, 12}, {131, 127}})
+    for (const auto& [width, height] : {std::pair{10, 10}, {12, 900}, {4000, 32}, {131, 127}})
         for (const uint32_t mode : {0u, 1u}) {
             const Estimator ctx = makeEstimator(width, height, nullptr, nullptr, mode);
             FramePair pair(0, 0, 0, width, height);

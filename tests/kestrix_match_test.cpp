@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <functional>
 
 #include "kestrix/depth_map_estimator/census.h"
@@ -281,6 +282,22 @@ TEST_F(TwoPlanes, AreMatchedWhenTheNetworkFails) {
     expectBothDepths();
 }
 
+// Ranges far beyond small views; a sanitizer sees what is read from outside.
+TEST(KestrixDepthWorker, TakesAnySizeAndRange) {
+    for (const auto& [width, height] : {std::pair(9, 9), {10, 60}, {61, 11}, {33, 35}, {2, 2}, {1, 7}})
+        for (int orientation : {0, 1})
+            for (const auto& [dmin, D] : {std::pair(-31, 64), {40, 16}, {-100, 48}}) {
+                KxDepthContext ctx;
+                setUpJob(&ctx, width, height, dmin, D);
+                ctx.job.orientationCode = orientation;
+                ctx.mainJobPlane = randomValues<uint8_t>(size_t(width) * height, 256, 1);
+                ctx.auxJobPlane = randomValues<uint8_t>(size_t(width) * height, 256, 2);
+                ctx.jobFinished = 0;
+                kxDepthWorker(&ctx);
+                EXPECT_EQ(ctx.jobFinished, 1u);
+            }
+}
+
 TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
     std::vector<uint8_t> frame(400 * 300 * 3);
     const ImageDesc main = {PIXFMT_BGR24, 400, 300, {frame.data()}, {1200}};
@@ -305,6 +322,83 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         EXPECT_EQ(!ctx.job.networkImage.empty(), c.network) << c.count << " " << c.right << " " << c.bottom;
         EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0);
     }
+}
+
+TEST(KestrixJobFaces, NetworkSeesTheSameColoursInEveryFormat) {
+    constexpr int kSize = 320;
+    std::vector<uint8_t> luma(kSize * kSize, 90), u(kSize * kSize / 4, 100), v(u.size(), 220), uv, vu;
+    for (size_t i = 0; i < u.size(); ++i) {
+        uv.insert(uv.end(), {100, 220});
+        vu.insert(vu.end(), {220, 100});
+    }
+    NetRunner runner;
+    for (const ImageDesc& frame :
+         {ImageDesc{PIXFMT_NV12, kSize, kSize, {luma.data(), uv.data()}, {kSize, kSize}},
+          {PIXFMT_NV21, kSize, kSize, {luma.data(), vu.data()}, {kSize, kSize}},
+          {PIXFMT_YV12, kSize, kSize, {luma.data(), v.data(), u.data()}, {kSize, kSize / 2, kSize / 2}}}) {
+        KxDepthContext ctx;
+        ctx.networkHandle = &runner;
+        ctx.mainWidth = ctx.mainHeight = kSize;
+        ctx.faceCount = 1;
+        kxPrepareJobFaces(&ctx, &frame);
+        ASSERT_FALSE(ctx.job.networkImage.empty());
+        const uint8_t* pixel = &ctx.job.networkImage[(80 * 160 + 80) * 3];
+        EXPECT_GT(pixel[0], 200) << std::hex << frame.format;  // red
+        EXPECT_LT(pixel[1], 60);
+        EXPECT_LT(pixel[2], 60);
+    }
+}
+
+// Takes for the person what is much more red than green.
+uint32_t loadRedNet(NetRunner* runner) {
+    static constexpr float mean[] = {128, 128, 128}, scale[] = {1, 1, 1};
+    NetWriter net(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {0, 0, 0, 1, -1, 0, 0, -100});
+    net.output("out", net.convolve(net.input("data", 3, kKxNetworkSide), 1, 2));
+    DeviceNetInput picture = {};
+    std::strcpy(picture.szImgName, "data");
+    picture.enPixelFormat = PIXEL_BGR;
+    picture.iIsSubMean = 1;
+    picture.pfMean = mean;
+    picture.pfNorm = scale;
+    std::strcpy(runner->inputName[0], "data");
+    std::strcpy(runner->outputName, "out");
+    runner->net = createCpuNet(net.finish(), {picture});
+    return QVX_OK;
+}
+
+// The person stays where it is however the head is turned, and the ground slopes towards its feet.
+TEST(KestrixNetworkDepth, PersonStandsOnASlope) {
+    constexpr int kSize = 320, kMiddle = kSize / 2;
+    std::vector<uint8_t> frame(kSize * kSize * 3, 100);
+    auto isPerson = [](int x, int y) { return x >= 120 && x < 180 && y >= 60 && y < 200; };
+    for (int i = 0; i < kSize * kSize; ++i)
+        if (isPerson(i % kSize, i / kSize)) frame[3 * i] = frame[3 * i + 1] = 0, frame[3 * i + 2] = 255;
+    const ImageDesc main = {PIXFMT_BGR24, kSize, kSize, {frame.data()}, {3 * kSize}};
+    NetRunner* runner = nullptr;
+    ASSERT_EQ(netRunnerCreate(nullptr, kVideoPersonNet, loadRedNet, &runner), uint32_t(QVX_OK));
+    struct Case {
+        int face, feetX, feetY;  // the direction of the feet
+    };
+    for (const Case& c : {Case{1, 0, 1}, {2, 1, 0}, {3, -1, 0}, {4, 0, -1}}) {
+        KxDepthContext ctx;
+        setUpJob(&ctx, kSize, kSize, 0, 16);
+        std::copy(frame.begin(), frame.end(), ctx.mainWorkColourPixels.begin());
+        ctx.mainWidth = ctx.mainHeight = kSize;
+        ctx.networkHandle = runner;
+        ctx.faceCount = 1;
+        ctx.faces[0] = {130, 70, 170, 110};
+        ctx.faceValues[0] = c.face;
+        kxPrepareJobFaces(&ctx, &main);
+        kxDepthWorker(&ctx);
+        auto at = [&](int x, int y) { return int(ctx.jobMap[y * kSize + x]); };
+        EXPECT_NEAR(at(150, 130), 100, 3) << "face " << c.face;
+        EXPECT_GT(at(90, 130), 140);
+        EXPECT_GT(at(210, 130), 140);
+        EXPECT_GT(at(150, 230), 140);
+        EXPECT_NEAR(at(kMiddle + 150 * c.feetX, kMiddle + 150 * c.feetY), 152, 5) << "face " << c.face;
+        EXPECT_NEAR(at(kMiddle - 150 * c.feetX, kMiddle - 150 * c.feetY), 198, 4) << "face " << c.face;
+    }
+    netRunnerDestroy(&runner);
 }
 
 }  // namespace

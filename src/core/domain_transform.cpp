@@ -49,17 +49,21 @@ public:
 
     // Pixels beyond a step larger than the radius are out of reach: how much larger it is makes no difference.
     void measure(const uint8_t* guide, int32_t k) {
+        const int32_t farthest = radius_ + 1;
+        int32_t* __restrict steps = at_.data();  // until the coordinates take their place
+        for (int i = 1; i < length_; ++i) steps[i] = std::min(1 + k * std::abs(guide[i] - guide[i - 1]), farthest);
+        int32_t* behind = firstBehind_.data();
         int32_t at = radius_;
-        std::fill_n(firstBehind_.data(), at + 1, 0);
+        std::fill_n(behind, at + 1, 0);
         at_[0] = at;
         for (int i = 1; i < length_; ++i) {
-            const int32_t step = std::min(1 + k * std::abs(guide[i] - guide[i - 1]), radius_ + 1);
+            const int32_t step = at_[i];
             // A whole block, because that is fast: what is too much is overwritten by the next pixel.
-            std::fill_n(&firstBehind_[at + 1], kFill, i);
-            if (step > kFill) std::fill_n(&firstBehind_[at + 1 + kFill], step - kFill, i);
+            std::fill_n(behind + at + 1, kFill, i);
+            if (step > kFill) std::fill_n(behind + at + 1 + kFill, step - kFill, i);
             at_[i] = at += step;
         }
-        std::fill_n(&firstBehind_[at + 1], radius_, length_);
+        std::fill_n(behind + at + 1, radius_, length_);
     }
 
     template <DtfMean kRule>
@@ -83,7 +87,7 @@ public:
     }
 
 private:
-    static constexpr int32_t kFill = 8;
+    static constexpr int32_t kFill = 32;
     int length_;
     int32_t radius_;
     Buffer<int32_t> at_, firstBehind_;

@@ -25,7 +25,8 @@ cv::Mat product(const cv::Mat& a, const cv::Mat& b, ParallelEngine* pool) {
 }
 
 // meanOfProduct becomes the covariance; `more` is added to it.
-void toCovariance(const cv::Mat& meanA, const cv::Mat& meanB, cv::Mat& meanOfProduct, float more, ParallelEngine* pool) {
+void toCovariance(const cv::Mat& meanA, const cv::Mat& meanB, cv::Mat& meanOfProduct, float more,
+                  ParallelEngine* pool) {
     forRows(pool, meanA.rows, [&](int y) {
         const float *a = meanA.ptr<float>(y), *b = meanB.ptr<float>(y);
         float* out = meanOfProduct.ptr<float>(y);

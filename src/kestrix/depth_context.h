@@ -41,8 +41,8 @@ struct KxJobInput {
     float motionConfidence = 0.1f;  // weight of the new map in the temporal blend
     bool restart = true;            // first job after creation or a reset: nothing to blend with
 
-    // The network's view of the main frame, kKxNetworkSide squared, BGR24 without row padding; empty when this job
-    // matches. Only then are the faces read.
+    // The network's view of the main frame, kKxNetworkSide squared, R, G, B bytes without row padding; empty when this
+    // job matches. Only then are the faces read.
     std::vector<uint8_t> networkImage;
     FaceRect faces[kKxMaxFaces] = {};  // main-frame pixels
     int32_t faceValues[kKxMaxFaces] = {};

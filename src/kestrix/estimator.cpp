@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int kSmallestSide = 9, kLargestSide = 16000;
+constexpr int kSmallestWorkSide = 4;
 constexpr int kRectifyCode = 38;
 constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
 
@@ -124,7 +125,7 @@ KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHei
     ctx->camera =
         params ? caliRectifyFromRecord(*params) : plainCalibration(mainWidth, mainHeight, auxWidth, auxHeight);
     ctx->pool.reset(parallelEngineCreate(memory, 1));  // there is never more than one job
-    if (!ctx->pool) {
+    if (!ctx->pool || std::min(ctx->workWidth, ctx->workHeight) < kSmallestWorkSide) {
         delete ctx;
         return nullptr;
     }

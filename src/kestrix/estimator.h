@@ -31,7 +31,8 @@ struct KxVersionInfo {
 };
 
 // Sizes of the camera frames, each side 9 to 16000 pixels. mode 0 rectifies once and keeps that until a reset; 1
-// rectifies every frame and gives larger maps. params may be null. Null for a bad argument or without memory.
+// rectifies every frame and gives larger maps. params may be null. Null for a bad argument, frames too narrow for a
+// map, or without memory.
 KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                               int32_t auxHeight, uint32_t mode, const KxCameraParams* params);
 
@@ -53,9 +54,9 @@ void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees);
 // Copies the faces for the jobs to come.
 void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces);
 
-// One frame pair of the sizes given at creation and of one format. 0; 1 for a null argument, other sizes or
-// different formats; 2 when the views can't be rectified; -1 without memory. flags: 0; with bit 0 set no output map is
-// made. The last argument is not used.
+// One frame pair of the sizes given at creation and of one format. 0; 1 for a null argument, different formats or an
+// estimator without calibration; 2 when the views can't be rectified; -1 without memory. flags: 0; with bit 0 set no
+// output map is made. The last argument is not used.
 int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float unused);
 
 // Forgets the scene and keeps calibration and sizes. Never waits.

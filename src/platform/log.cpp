@@ -14,7 +14,7 @@ void platformLog(int priority, const char* tag, const char* format, ...) {
 #if defined(__ANDROID__)
     __android_log_vprint(priority, tag, format, args);
 #else
-    (void)priority;
+    if (priority < LOG_PRIORITY_ERROR) return;
     char line[512];
     std::vsnprintf(line, sizeof line, format, args);
     std::fprintf(stderr, "%s %s\n", tag, line);

@@ -1,4 +1,4 @@
-// The platform's log. On Android it is the system log; elsewhere lines go to standard error.
+// The platform's log. On Android it is the system log; elsewhere errors go to standard error and the rest nowhere.
 #pragma once
 
 enum LogPriority { LOG_PRIORITY_INFO = 4, LOG_PRIORITY_ERROR = 6 };

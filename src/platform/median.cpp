@@ -78,6 +78,22 @@ void medianRows(const BorderRows& src, int first, int end, uint8_t* dst, ptrdiff
     }
 }
 
+// The outermost columns see themselves once more beyond the border.
+void medianOfNineRows(const BorderRows& src, int first, int end, uint8_t* dst, ptrdiff_t dstPitch) {
+    for (int y = first; y < end; ++y) {
+        const uint8_t* rows[3] = {src.row(y - 1), src.row(y), src.row(y + 1)};
+        uint8_t* out = dst + y * dstPitch;
+        imgMedianOfNine(rows[0], rows[1], rows[2], out, src.width);
+        for (int x : {0, src.width - 1}) {
+            uint8_t window[3][3], median[3];
+            for (int i = 0; i < 3; ++i)
+                for (int j = 0; j < 3; ++j) window[i][j] = rows[i][std::clamp(x + j - 1, 0, src.width - 1)];
+            imgMedianOfNine(window[0], window[1], window[2], median, 3);
+            out[x] = median[1];
+        }
+    }
+}
+
 // Any window: a histogram that slides along the row. The coarse counters say which sixteen fine ones to look through.
 void medianRow(const BorderRows& src, int y, int radius, uint8_t* out) {
     uint32_t fine[256] = {}, coarse[16] = {};
@@ -103,11 +119,33 @@ void medianRow(const BorderRows& src, int y, int radius, uint8_t* out) {
 
 }  // namespace
 
+void imgMedianOfNine(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* __restrict dst,
+                     int32_t width) {
+    auto low = [](uint8_t a, uint8_t b) { return a < b ? a : b; };
+    auto high = [](uint8_t a, uint8_t b) { return a < b ? b : a; };
+    auto middle = [=](uint8_t a, uint8_t b, uint8_t c) { return high(low(a, b), low(high(a, b), c)); };
+    constexpr int kStrip = 512;
+    uint8_t least[kStrip + 2], mid[kStrip + 2], most[kStrip + 2];  // of each column
+    for (int x0 = 0; x0 < width - 2; x0 += kStrip) {
+        const int count = std::min(kStrip, width - 2 - x0);
+        const uint8_t *a = above + x0, *b = row + x0, *c = below + x0;
+        for (int x = 0; x < count + 2; ++x) {
+            least[x] = low(low(a[x], b[x]), c[x]);
+            mid[x] = middle(a[x], b[x], c[x]);
+            most[x] = high(high(a[x], b[x]), c[x]);
+        }
+        uint8_t* out = dst + x0 + 1;
+        for (int x = 0; x < count; ++x)
+            out[x] = middle(high(high(least[x], least[x + 1]), least[x + 2]), middle(mid[x], mid[x + 1], mid[x + 2]),
+                            low(low(most[x], most[x + 1]), most[x + 2]));
+    }
+}
+
 void imgMedianRows(const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch, int32_t width, int32_t height,
                    int32_t k, int32_t first, int32_t end) {
     const BorderRows source = {src, srcPitch, width, height};
     switch (k) {
-        case 3: return medianRows<3>(source, first, end, dst, dstPitch);
+        case 3: return medianOfNineRows(source, first, end, dst, dstPitch);
         case 5: return medianRows<5>(source, first, end, dst, dstPitch);
         case 7: return medianRows<7>(source, first, end, dst, dstPitch);
     }

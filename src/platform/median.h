@@ -16,3 +16,5 @@ void imgMedianRows(const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t d
 // The same for k = 3.
 uint32_t imgWindowFilterBands(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
                               int32_t dstPitch, int32_t width, int32_t height);
+// One row of it, from that row and its neighbours, but for the outermost columns, which stay as they are.
+void imgMedianOfNine(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* dst, int32_t width);

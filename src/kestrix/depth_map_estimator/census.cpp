@@ -8,7 +8,6 @@
 
 #include "kestrix/depth_map_estimator/candidates.h"
 #include "kestrix/depth_map_estimator/worker_scratch.h"
-#include "platform/status.h"
 
 void kxIntegralImage(const uint8_t* plane, uint32_t* integral, int32_t width, int32_t height) {
     for (int y = 0; y < height; ++y, plane += width, integral += width) {
@@ -69,19 +68,14 @@ void kxCensusRows(const KxCensusJob* job) {
 
 void kxCensusTransform(MHandle memory, const uint8_t* plane, int32_t width, int32_t height, int32_t windowWidth,
                        int32_t windowHeight, const int32_t* offsets, uint32_t* codes) {
-    guarded([&] {
-        const size_t size = size_t(width) * height;
-        const Buffer<uint32_t> integral(size, memory);
-        kxIntegralImage(plane, integral.data(), width, height);
-        const size_t frame = std::min(size_t(kFrame) * width, size);
-        std::fill_n(codes, frame, 0u);
-        std::fill_n(codes + size - frame, frame, 0u);
-        if (width <= 2 * kFrame) std::fill_n(codes, size, 0u);
-        const KxCensusJob job = {memory, plane,   integral.data(), width, height, windowWidth, windowHeight,
-                                 offsets, codes, 0,               height};
-        kxCensusRows(&job);
-        return QVX_OK;
-    });
+    const size_t size = size_t(width) * height, frame = std::min(size_t(kFrame) * width, size);
+    const Buffer<uint32_t> integral(size, memory);
+    kxIntegralImage(plane, integral.data(), width, height);
+    std::fill_n(codes, width > 2 * kFrame ? frame : size, 0u);
+    std::fill_n(codes + size - frame, frame, 0u);
+    const KxCensusJob job = {memory, plane,   integral.data(), width, height, windowWidth, windowHeight,
+                             offsets, codes, 0,               height};
+    kxCensusRows(&job);
 }
 
 namespace {

@@ -25,8 +25,8 @@ struct KxCensusJob {
     int32_t firstRow, endRow;
 };
 
-// Codes of a plane. The window is 5 x 5; its first pixel is bit 24. A frame three pixels wide is 0.
-// Without memory the codes stay as they were.
+// Codes of a plane. The window is 5 x 5; its first pixel is bit 24. A frame three pixels wide is 0. Throws without
+// memory, before it writes anything.
 void kxCensusTransform(MHandle memory, const uint8_t* plane, int32_t width, int32_t height, int32_t windowWidth,
                        int32_t windowHeight, const int32_t* offsets, uint32_t* codes);
 void kxCensusRows(const KxCensusJob* job);

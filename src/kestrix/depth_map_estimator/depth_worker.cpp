@@ -34,7 +34,7 @@ struct Grid {
 
 void keepScratch(KxDepthContext& ctx, const Grid& grid) {
     // Costs, their four paths and what the smaller stages need.
-    const size_t size = grid.blocks * 64 * 5 + size_t(ctx.jobWidth) * ctx.jobHeight * 16 + (size_t(1) << 20);
+    const size_t size = grid.blocks * grid.D * 5 + size_t(ctx.jobWidth) * ctx.jobHeight * 16 + (size_t(1) << 20);
     if (!ctx.workerScratch || ctx.workerScratch->block.size() < size) {
         ctx.workerScratch.reset();
         ctx.workerScratch = std::make_shared<KxWorkerScratch>(size);

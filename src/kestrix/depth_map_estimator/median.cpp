@@ -5,32 +5,11 @@
 #include <cstring>
 
 #include "kestrix/depth_map_estimator/worker_scratch.h"
+#include "platform/median.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
 namespace {
-
-inline uint8_t low(uint8_t a, uint8_t b) { return a < b ? a : b; }
-inline uint8_t high(uint8_t a, uint8_t b) { return a < b ? b : a; }
-inline uint8_t middle(uint8_t a, uint8_t b, uint8_t c) { return high(low(a, b), low(high(a, b), c)); }
-
-void medianOfNine(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* __restrict out, int width) {
-    constexpr int kStrip = 512;
-    uint8_t least[kStrip + 2], mid[kStrip + 2], most[kStrip + 2];  // of each column
-    for (int x0 = 0; x0 < width - 2; x0 += kStrip) {
-        const int count = std::min(kStrip, width - 2 - x0);
-        const uint8_t *a = above + x0, *b = row + x0, *c = below + x0;
-        for (int x = 0; x < count + 2; ++x) {
-            least[x] = low(low(a[x], b[x]), c[x]);
-            mid[x] = middle(a[x], b[x], c[x]);
-            most[x] = high(high(a[x], b[x]), c[x]);
-        }
-        uint8_t* __restrict to = out + x0 + 1;
-        for (int x = 0; x < count; ++x)
-            to[x] = middle(high(high(least[x], least[x + 1]), least[x + 2]), middle(mid[x], mid[x + 1], mid[x + 2]),
-                           low(low(most[x], most[x + 1]), most[x + 2]));
-    }
-}
 
 // Calls visit(copy of the plane, radius).
 template <class Visit>
@@ -59,7 +38,7 @@ void kxMedianFilter(const KxMedianJob* job) {
             const uint8_t* row = job->src + ptrdiff_t(y) * width;
             uint8_t* out = job->dst + ptrdiff_t(y) * width;
             if (job->window == 3) {
-                medianOfNine(row - width, row, row + width, out, width);
+                imgMedianOfNine(row - width, row, row + width, out, width);
                 continue;
             }
             for (int x = radius; x < width - radius; ++x) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <opencv2/core.hpp>
+#include <utility>
 #include <vector>
 
 #include "kestrix/depth_context.h"
@@ -12,6 +13,7 @@
 #include "nets/net_runner.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
+#include "platform/yuv_pixel.h"
 
 namespace {
 
@@ -27,6 +29,22 @@ bool areAllSmall(const FaceRect* faces, int count) {
         const int64_t width = int64_t(f.right) - f.left, height = int64_t(f.bottom) - f.top;
         return std::abs(double(width) * double(height)) <= kLargestSmallFace;
     });
+}
+
+// Brings what kxResizeImage makes of a frame to the R, G, B bytes that the network knows. False for other formats than
+// those of video.
+bool toRgb(uint32_t frameFormat, std::vector<uint8_t>& pixels) {
+    if (frameFormat == PIXFMT_NV21) return true;
+    const bool isBgr = frameFormat == PIXFMT_NV12 || frameFormat == PIXFMT_BGR24;
+    if (!isBgr && frameFormat != PIXFMT_YV12) return false;
+    for (size_t i = 0; i < pixels.size(); i += 3) {
+        uint8_t* p = &pixels[i];
+        if (isBgr)
+            std::swap(p[0], p[2]);
+        else
+            yuvToBgr(p[0], p[2], p[1], p[2], p[1], p[0]);
+    }
+    return true;
 }
 
 // Stands the person upright for the network, or turns the answer back.
@@ -52,7 +70,7 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
         const ImageDesc image = {PIXFMT_BGR24, kSide, kSide, {pixels.data()}, {kSide * 3}};
         const int32_t status =
             kxResizeImage(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide);
-        if (status != QVX_OK) return uint32_t(status);
+        if (status != QVX_OK || !toRgb(main->format, pixels)) return QVX_UNSUPPORTED;
         std::copy_n(ctx->faces, count, job.faces);
         std::copy_n(ctx->faceValues, count, job.faceValues);
         job.faceCount = count;
