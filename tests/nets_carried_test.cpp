@@ -33,10 +33,22 @@ std::vector<std::string> readNames(const std::vector<float>& words, size_t* at, 
 TEST(CarriedNets, descriptionsHaveTheirFixedForm) {
     const Carried nets[] = {
         {"video", videoPersonNet(), 2919, 2883, {1, 1, 1, 31, 0, 3, 138}, {"data", "premask"}, {"3out"}, 10},
-        {"photo", photoPersonNet(NetForm::Gpu), 2413, 2376, {1, 1, 13, 41, 0, 0, 113}, {"input_1"},
-         {"conv2d_1/BiasAdd"}, 16},
-        {"subject", subjectNet(NetForm::Gpu), 1916, 1862, {1, 1, 1, 1, 0, 0, 93}, {"data"},
-         {"layer50-conv", "layer62-conv"}, 16},
+        {"photo",
+         photoPersonNet(NetForm::Gpu),
+         2413,
+         2376,
+         {1, 1, 13, 41, 0, 0, 113},
+         {"input_1"},
+         {"conv2d_1/BiasAdd"},
+         16},
+        {"subject",
+         subjectNet(NetForm::Gpu),
+         1916,
+         1862,
+         {1, 1, 1, 1, 0, 0, 93},
+         {"data"},
+         {"layer50-conv", "layer62-conv"},
+         16},
     };
     for (const Carried& net : nets) {
         SCOPED_TRACE(net.name);

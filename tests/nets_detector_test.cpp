@@ -30,10 +30,10 @@ TEST(SubjectInput, turnsThePictureIntoTheMiddleOfASquare) {
         int red, green;  // expected there
     };
     const Case cases[] = {
-        {3, 64, 96, 10, 30},    {3, 192, 160, 200, 220}, {3, 128, 40, 128, 128},  // upright, bands above and below
-        {4, 160, 64, 10, 30},   {4, 160, 192, 200, 30},  {4, 40, 128, 128, 128},  // by 90 degrees: top left goes right
-        {6, 192, 160, 10, 30},  {6, 64, 96, 200, 220},                            // by 180
-        {5, 96, 192, 10, 30},   {5, 160, 64, 200, 220},                           // by 270: top left goes down
+        {3, 64, 96, 10, 30},   {3, 192, 160, 200, 220}, {3, 128, 40, 128, 128},  // upright, bands above and below
+        {4, 160, 64, 10, 30},  {4, 160, 192, 200, 30},  {4, 40, 128, 128, 128},  // by 90 degrees: top left goes right
+        {6, 192, 160, 10, 30}, {6, 64, 96, 200, 220},                            // by 180
+        {5, 96, 192, 10, 30},  {5, 160, 64, 200, 220},                           // by 270: top left goes down
     };
     std::vector<uint8_t> pixels(3 * 256 * 256);
     ImageDesc input = {PIXFMT_RGB24, 256, 256, {pixels.data()}, {768}};
@@ -95,7 +95,7 @@ TEST(SubjectDecoding, keepsTheBestOfThoseThatOverlap) {
     // Beside the best one: boxes of its size, moved so far that they share 0.31 and 0.29 of the area of both.
     const float near = .4f * (1 - 2 * .31f / 1.31f), far = .4f * (1 - 2 * .29f / 1.29f);
     std::vector<SubjectCandidate> found = {
-        {.3f + far, .5f, .4f, .4f, .8f}, {.3f, .5f, .4f, .4f, .9f},   {.3f - near, .5f, .4f, .4f, .85f},
+        {.3f + far, .5f, .4f, .4f, .8f}, {.3f, .5f, .4f, .4f, .9f},    {.3f - near, .5f, .4f, .4f, .85f},
         {.1f, .05f, .19f, .19f, .95f},   {.1f, .95f, .19f, .2f, .76f},
     };
     keepMainSubjects(&found, 0.3f);

@@ -1,4 +1,9 @@
 // GPU networks: convolutions agree with the CPU's, fused or not; what a device can't do is a status.
+#include <sched.h>
+#include <unistd.h>
+
+#include <thread>
+
 #include "nn_opencl.h"
 
 namespace {
@@ -320,6 +325,24 @@ TEST_F(OpenCl, LocalSizesFromTheDescription) {
         ASSERT_EQ(net.run({Floats(4 * 35, 1.f)}), 0u);
         EXPECT_EQ(sizes, c.expected);
     }
+}
+
+TEST_F(OpenCl, FastProcessorsFeedAGpu) {
+    device.api.GetDeviceInfo = [](cl_device_id id, cl_device_info what, size_t room, void* value, size_t* size) {
+        const cl_int status = AnyDevice::installed()->GetDeviceInfo(id, what, room, value, size);
+        if (what == CL_DEVICE_TYPE && value) *static_cast<cl_device_type*>(value) = CL_DEVICE_TYPE_GPU;
+        return status;
+    };
+    cpu_set_t before, after;
+    std::thread([&] {
+        sched_getaffinity(0, sizeof before, &before);
+        std::shared_ptr<McnnClEnv> env;
+        EXPECT_EQ(acquireClEnv(&env), 0u);
+        sched_getaffinity(0, sizeof after, &after);
+    }).join();
+    if (sysconf(_SC_NPROCESSORS_CONF) < 5 || !CPU_ISSET(4, &before)) GTEST_SKIP() << "No processor 4";
+    for (int i = 0; i < 4; ++i) EXPECT_FALSE(CPU_ISSET(i, &after));
+    EXPECT_TRUE(CPU_ISSET(4, &after));
 }
 
 // Without the tests' table only a GPU counts.

@@ -3,10 +3,10 @@
 #include <opencv2/core.hpp>
 
 // The assembler puts the files into the library as they are.
-#define CARRY(name, file)                                                                            \
-    __asm__(".pushsection .rodata\n.balign 64\n.globl " #name "\n.hidden " #name "\n" #name          \
+#define CARRY(name, file)                                                                                \
+    __asm__(".pushsection .rodata\n.balign 64\n.globl " #name "\n.hidden " #name "\n" #name              \
             ":\n.incbin \"" QVX_WEIGHTS "/" file "\"\n.globl " #name "End\n.hidden " #name "End\n" #name \
-            "End:\n.popsection\n");                                                                  \
+            "End:\n.popsection\n");                                                                      \
     extern "C" const uint16_t name[], name##End[]
 
 CARRY(qvxVideoPersonWeights, "video_person.f16");
@@ -49,9 +49,7 @@ struct Layers : NetWriter {
     NetMap leaky(const NetMap& in, int kernel, int channels, int stride = 1) {
         return leaky(convolve(in, kernel, channels, stride));
     }
-    NetMap addActive(const NetMap& in, int squeezed) {
-        return sum(in, leaky(leaky(in, 1, squeezed), 3, in.channels));
-    }
+    NetMap addActive(const NetMap& in, int squeezed) { return sum(in, leaky(leaky(in, 1, squeezed), 3, in.channels)); }
     NetMap activateSum(const NetMap& in, int squeezed) {
         return leaky(sum(in, convolve(leaky(in, 1, squeezed), 3, in.channels)));
     }
@@ -114,7 +112,8 @@ NetBlobs photoPersonNet(NetForm form) {
 }
 
 NetBlobs subjectNet(NetForm form) {
-    Layers net(form, {1, 1, 1, 1, 0, form == NetForm::Cpu ? 3.f : 0.f}, toFloats(qvxSubjectWeights, qvxSubjectWeightsEnd));
+    Layers net(form, {1, 1, 1, 1, 0, form == NetForm::Cpu ? 3.f : 0.f},
+               toFloats(qvxSubjectWeights, qvxSubjectWeightsEnd));
     NetMap x = net.leaky(net.leaky(net.input("data", 3, 256), 3, 8, 2), 3, 16, 2);
     x = net.leaky(net.activateSum(x, 8), 3, 32, 2);
     x = net.leaky(net.addActive(net.activateSum(x, 16), 16), 3, 64, 2);

@@ -125,9 +125,8 @@ uint32_t netRunnerCopyBgrImage(MHandle memory, const ImageDesc* src, ImageDesc* 
     return guarded([&]() -> uint32_t {
         const int32_t lineBytes = 16 * dst->width;
         const Buffer<uint8_t> line(size_t(lineBytes), memory);
-        return uint32_t(mcvResizeBGR24(line.data(), lineBytes,
-                                       src->plane[0] + size_t(top) * src->pitch[0] + size_t(3) * left, right - left,
-                                       bottom - top, src->pitch[0], dst->plane[0], dst->width, dst->height,
-                                       dst->pitch[0]));
+        return uint32_t(mcvResizeBGR24(
+            line.data(), lineBytes, src->plane[0] + size_t(top) * src->pitch[0] + size_t(3) * left, right - left,
+            bottom - top, src->pitch[0], dst->plane[0], dst->width, dst->height, dst->pitch[0]));
     });
 }

@@ -79,12 +79,12 @@ void addInput(const NetRunner& runner, RunnerInput kind, const char* name, const
         case RunnerInput::Regions: return images.input(name, runner.regionMask.data(), 1);
         case RunnerInput::Prior: return images.input(name, runner.priorMask.data(), 1);
         case RunnerInput::ScaledPlanes:
-            return images.input(name, toPlanes<3>(picture, size, [&](int byte) {
-                                    return (float(byte) - runner.mean) / runner.scale;
-                                }));
+            return images.input(
+                name, toPlanes<3>(picture, size, [&](int byte) { return (float(byte) - runner.mean) / runner.scale; }));
         case RunnerInput::UnitPlanes: return images.input(name, toPlanes<3>(picture, size, unit));
         case RunnerInput::SignedPlanes:
-            return images.input(name, toPlanes<3>(picture, size, [](int byte) { return float(2. * byte / 255. - 1.); }));
+            return images.input(name,
+                                toPlanes<3>(picture, size, [](int byte) { return float(2. * byte / 255. - 1.); }));
         case RunnerInput::LabelFloats:
             return images.input(name, toPlanes<1>(runner.labelMask.data(), size, [](int byte) { return float(byte); }));
         case RunnerInput::RegionFloats: return images.input(name, toPlanes<1>(runner.regionMask.data(), size, unit));
@@ -144,7 +144,8 @@ uint32_t runNet(NetRunner& runner, const uint8_t* picture, float* out) {
     if (!type.supported || (type.needsRegions && runner.regionCount < 1)) return QVX_BAD_ARGUMENT;
     RunImages images(runner.width, runner.height);
     for (int i = 0; i < 3; ++i) addInput(runner, type.inputs[i], runner.inputName[i], picture, images);
-    const int32_t threads = type.inputs[0] == RunnerInput::UnitPlanes ? 0 : runner.threadCount;  // 0: as many as it likes
+    const int32_t threads =
+        type.inputs[0] == RunnerInput::UnitPlanes ? 0 : runner.threadCount;  // 0: as many as it likes
     const uint32_t status = images.run(&runner.net, runner.outputName, runner.outChannels, out, threads);
     if (status == QVX_OK) updateLabels(runner, type.label, out);
     return status;

@@ -2,16 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <cstring>
 #include <new>
 
 #include "nets/carried_nets.h"
+#include "platform/log.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
 namespace {
 
+constexpr const char* kLogTag = "MCNN:";
 constexpr int32_t kSide = 256;    // of the network's input
 constexpr int kAnchorPlanes = 6;  // x, y, w, h, object, class
 constexpr size_t kMostCandidates = 91;
@@ -94,7 +95,7 @@ uint32_t mcSuperNetCLCreate(MHandle memory, SuperNetDetector* detector, float ob
         picture.pfNorm = kScale;
         record->net = createDeviceNet(subjectNet, {picture});
         if (record->net) return QVX_OK;
-        std::printf("mcSuperNetCLCreate: %x \n", 0);
+        platformLog(LOG_PRIORITY_INFO, kLogTag, "mcSuperNetCLCreate: %x \n", 0);
         return QVX_FAILED;
     });
     if (status != QVX_OK) mcSuperNetCLDestroy(memory, detector);
@@ -113,7 +114,8 @@ uint32_t mcSuperNetCLDestroy(MHandle memory, SuperNetDetector* detector) {
 
 uint32_t mcSuperNetCLForward(SuperNetCLRecord* record) {
     McnnClRunRecord run = {};
-    const auto describe = [](McnnClNetImage& image, const char* name, uint32_t type, int channels, int side, void* data) {
+    const auto describe = [](McnnClNetImage& image, const char* name, uint32_t type, int channels, int side,
+                             void* data) {
         std::strcpy(image.szImgName, name);
         image.enDataType = type;
         image.iImgChnl = channels;
@@ -123,12 +125,13 @@ uint32_t mcSuperNetCLForward(SuperNetCLRecord* record) {
     };
     describe(run.inputs[run.iInpImgNum++], "data", MCNN_UINT8, 3, kSide, record->pixels.data());
     for (SubjectHead& head : record->heads)
-        describe(run.outputs[run.iOutImgNum++], head.name, MCNN_FLOAT, 3 * kAnchorPlanes, head.grid, head.output.data());
+        describe(run.outputs[run.iOutImgNum++], head.name, MCNN_FLOAT, 3 * kAnchorPlanes, head.grid,
+                 head.output.data());
 
     record->candidates.clear();
     const uint32_t status = forwardDeviceNet(&record->net, run, 1);
     if (status != MCNN_OK) {
-        std::printf("mcSuperNetCLForward: %x \n", status);
+        platformLog(LOG_PRIORITY_INFO, kLogTag, "mcSuperNetCLForward: %x \n", status);
         return QVX_FAILED;
     }
     for (const SubjectHead& head : record->heads)
@@ -164,7 +167,9 @@ void keepMainSubjects(std::vector<SubjectCandidate>* candidates, float overlapTh
     for (size_t i = 0; i < all.size(); ++i)
         for (size_t j = i + 1; all[i].score != 0 && j < all.size(); ++j)
             if (overlap(all[i], all[j]) > overlapThreshold) all[j].score = 0;
-    const auto isMinor = [](const SubjectCandidate& c) { return c.score == 0 || !(c.w >= kLeastSize || c.h >= kLeastSize); };
+    const auto isMinor = [](const SubjectCandidate& c) {
+        return c.score == 0 || !(c.w >= kLeastSize || c.h >= kLeastSize);
+    };
     all.erase(std::remove_if(all.begin(), all.end(), isMinor), all.end());
 }
 

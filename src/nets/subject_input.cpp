@@ -43,7 +43,7 @@ void fitInto(float side, float quarterTurns, const ImageDesc& src, float m[6]) {
     const double left = middle - src.width * scale / 2, top = middle - src.height * scale / 2;
     const float angle = quarterTurns * 1.57079632679489662f;
     const double c = std::cos(angle), s = std::sin(angle);
-    const double forward[6] = {c * scale,  -s * scale, c * (left - middle) - s * (top - middle) + middle,
+    const double forward[6] = {c * scale, -s * scale, c * (left - middle) - s * (top - middle) + middle,
                                s * scale, c * scale,  s * (left - middle) + c * (top - middle) + middle};
     std::transform(forward, forward + 6, m, [](double v) { return float(v); });
 }
@@ -77,9 +77,8 @@ uint32_t mcSuperNetCLPrepareInput(uint8_t orientation, const ImageDesc* src, Ima
         });
     };
     const auto planar = [&](int u, int v) {
-        gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
-            return fromYuv(row(0, y)[x], row(u, y / 2)[x / 2], row(v, y / 2)[x / 2]);
-        });
+        gather(s, transformOut, dst,
+               [&](int64_t x, int64_t y) { return fromYuv(row(0, y)[x], row(u, y / 2)[x / 2], row(v, y / 2)[x / 2]); });
     };
     const auto semiPlanar = [&](int u) {
         gather(s, transformOut, dst, [&](int64_t x, int64_t y) {

@@ -3,12 +3,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <utility>
 #include <vector>
 
 #include "nn/padding.h"
 #include "nn/parallel.h"
+#include "platform/log.h"
 #include "platform/numeric.h"
 
 namespace {
@@ -122,7 +122,7 @@ uint32_t mcResizeBilinearU8(const uint8_t* source, int32_t channels, int32_t wid
                             int32_t toWidth, int32_t toHeight) {
     if (!source || !to) return 0x262;
     if (channels != 1 && channels != 3 && channels != 4) {
-        std::printf("input_channel = %d : not implemented!\n", channels);
+        platformLog(LOG_PRIORITY_INFO, "MCNN:", "input_channel = %d : not implemented!", channels);
         return 0x264;
     }
     if (width < 2 || height < 2) return 0x264;

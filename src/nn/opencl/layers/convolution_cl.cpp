@@ -72,7 +72,9 @@ void mcConvolution_cl(McnnClNet& net, const ConvolutionCl& layer) {
     if (layer.iGlobalConv == 1) return mcConvGlobal_cl(net, layer);
     if (!layer.kernel.pfMatData || groups < 1 || inputs % groups || outputs % groups)
         refuse(kNoSuchShape, "A convolution of %d to %d channels in %d groups\n", inputs, outputs, groups);
-    if (layer.stPad.enPadTerm != 1 && layer.stPad.any()) refuse(kNoSuchShape, "Pads that don't apply\n");
+    if ((layer.stPad.enPadTerm != 1 && layer.stPad.any()) || layer.hasNegativePad() ||
+        layer.paddedHgt() < layer.spanHgt() || layer.paddedWth() < layer.spanWth())
+        refuse(kNoSuchShape, "Pads that don't apply, or a kernel larger than the map\n");
     const Shape& shape = mcConvSelect_cl(layer);
 
     const McnnTensorSlot& padded = layer.scratch.empty() ? in : layer.scratch[0];
