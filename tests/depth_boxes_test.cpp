@@ -22,7 +22,7 @@ TEST(Boxes, TurnWithThePicture) {
           Case{270, {788, 10, 988, 110}, 3}, Case{45, {10, 20, 110, 220}, 1}}) {
         FaceRect face = {10, 20, 110, 220};
         uint32_t code = 1;
-        dispRotateFacesBack(&face, &code, 1, 756, 1008, c.angle);
+        dispRotateFacesBack(&face, &code, 1, {756, 1008}, c.angle);
         EXPECT_TRUE(face == c.rect) << c.angle << ": " << face.left << ' ' << face.top;
         EXPECT_EQ(code, c.code) << c.angle;
     }
@@ -41,7 +41,7 @@ TEST(Boxes, ComeBackFromEveryTurn) {
         BoxList list, extra;
         dispImportBoxes(&engine, main, request, &list, &extra, angle, 1.0f);
         const bool quarter = angle % 180 != 0;
-        dispRotateFacesBack(list.boxes, list.values, list.count, quarter ? 756 : 1008, quarter ? 1008 : 756, angle);
+        dispRotateFacesBack(list.boxes, list.values, list.count, quarter ? cv::Size(756, 1008) : cv::Size(1008, 756), angle);
         for (int i = 0; i < 5; ++i) {
             EXPECT_TRUE(engine.capture.faceRects[i] == faces[i]) << angle << ' ' << i;
             EXPECT_EQ(engine.capture.faceValues[i], codes[i]) << angle << ' ' << i;

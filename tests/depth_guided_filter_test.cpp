@@ -86,8 +86,8 @@ struct Case {
 TEST(GuidedFilter, equalsItsDefinition) {
     const Case cases[] = {
         {61, 83, CV_8UC3, CV_8UC1, GF_FAST, 5, 2, 6.5025f},  // as the subject mask is refined
-        {61, 83, CV_8UC1, CV_8UC1, GF_FULL, 5, 1, 650.25f},  {40, 50, CV_8UC3, CV_8UC3, GF_FULL, 2, 1, 100.f},
-        {37, 39, CV_8UC1, CV_8UC3, GF_FAST, 9, 4, 650.25f},  {5, 3, CV_8UC3, CV_8UC1, GF_FULL, 7, 1, 50.f},
+        {61, 83, CV_8UC1, CV_8UC1, GF_FULL, 5, 1, 650.25f}, {40, 50, CV_8UC3, CV_8UC3, GF_FULL, 2, 1, 100.f},
+        {37, 39, CV_8UC1, CV_8UC3, GF_FAST, 9, 4, 650.25f}, {5, 3, CV_8UC3, CV_8UC1, GF_FULL, 7, 1, 50.f},
     };
     const TaskPool one(parallelEngineCreate(nullptr, 1)), four(parallelEngineCreate(nullptr, 4));
     for (const Case& c : cases) {

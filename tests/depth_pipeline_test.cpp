@@ -162,8 +162,17 @@ TEST(DepthPipeline, GivesAFaceItsDepth) {
     ASSERT_EQ(take(loadColourNet<kReddish>), 0u);
     EXPECT_TRUE(sameMap(camera.map(), withoutFace)) << "a face outside the picture";
 
-    // The call can end while the search goes on.
+    // More boxes than the engine keeps.
     rect = {592, 220, 752, 420};
+    std::vector<FaceRect> crowd(40, rect);
+    std::vector<uint32_t> codes(40, 1);
+    request.faces = request.detectorBoxes = crowd.data();
+    request.faceValues = request.detectorValues = codes.data();
+    request.faceCount = request.detectorCount = 40;
+    ASSERT_EQ(take(loadColourNet<kReddish>), 0u);
+    EXPECT_NEAR(camera.depthAt(0.5f, 0.32f), faceDepth, 2);
+
+    // The call can end while the search goes on.
     const scene::Image black(PIXFMT_NV21, 1344, 1008);
     EXPECT_EQ(camera.take(black, black, request), unsigned(QVX_NOT_READY));
 }
@@ -216,6 +225,11 @@ TEST(DepthPipeline, AnswersAFailureAndGoesOn) {
 }
 
 // Apps call from threads of their own, which can have as little as this.
+#ifdef __SANITIZE_ADDRESS__
+constexpr size_t kStack = 1024 * 1024;  // its frames are large
+#else
+constexpr size_t kStack = 64 * 1024;
+#endif
 TEST(DepthPipeline, NeedsLittleStack) {
     struct Call {
         Pair pair{scene::wallAndSquare(1344, 1008, 10, 50)};
@@ -224,7 +238,7 @@ TEST(DepthPipeline, NeedsLittleStack) {
     } call;
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    pthread_attr_setstacksize(&attributes, 64 * 1024);
+    pthread_attr_setstacksize(&attributes, kStack);
     pthread_t thread;
     auto body = [](void* c) -> void* {
         Call& call = *static_cast<Call*>(c);

@@ -26,7 +26,8 @@ struct Search {
     }
     // The mask in working orientation.
     uint32_t run(const scene::Image& picture, int orientation, const cv::Rect& rect, cv::Mat* mask) {
-        *mask = orientation % 180 ? cv::Mat(400, 300, CV_8UC1, cv::Scalar(9)) : cv::Mat(300, 400, CV_8UC1, cv::Scalar(9));
+        *mask =
+            orientation % 180 ? cv::Mat(400, 300, CV_8UC1, cv::Scalar(9)) : cv::Mat(300, 400, CV_8UC1, cv::Scalar(9));
         dispStartMaskNet(engine.get(), &picture.desc, &task, orientation);
         return dispFinishMaskNet(nullptr, &task, rect, mask);
     }
@@ -50,8 +51,8 @@ TEST(SubjectMask, liesOnTheSubjectHoweverThePhoneAndTheFaceAreTurned) {
         for (const uint32_t code : {1u, 2u, 3u, 4u}) {
             SCOPED_TRACE(testing::Message() << "orientation " << orientation << ", face code " << code);
             search.engine->capture.faceValues[0] = code;
-            cv::Mat wanted, mask, other;
-            dispRotateView(nullptr, truth, &wanted, orientation);
+            const cv::Mat wanted = dispRotateView(nullptr, truth, orientation);
+            cv::Mat mask, other;
             const cv::Rect all({0, 0}, wanted.size());
             ASSERT_EQ(search.run(nv21, orientation, all, &mask), 0u);
             ASSERT_EQ(search.run(nv12, orientation, all, &other), 0u);

@@ -28,44 +28,43 @@ int32_t import(const FaceRect* boxes, const uint32_t* values, int32_t count, int
 
 }  // namespace
 
-void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, int32_t height, int32_t width,
-                        int32_t orientation) {
+void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation) {
     static constexpr uint32_t kCodeAt90[] = {0, 3, 1, 4, 2}, kCodeAt270[] = {0, 2, 4, 1, 3};
     for (int32_t i = 0; i < count; ++i) {
         const FaceRect r = rects[i];
         const uint32_t code = codes ? codes[i] : 0;
         uint32_t turned = code;
         if (orientation == 90) {
-            rects[i] = {height - r.bottom, r.left, height - r.top, r.right};
+            rects[i] = {size.height - r.bottom, r.left, size.height - r.top, r.right};
             if (code <= 4) turned = kCodeAt90[code];
         } else if (orientation == 180) {
-            rects[i] = {width - r.right, height - r.bottom, width - r.left, height - r.top};
+            rects[i] = {size.width - r.right, size.height - r.bottom, size.width - r.left, size.height - r.top};
             if (code >= 1 && code <= 4) turned = 5 - code;
         } else if (orientation == 270) {
-            rects[i] = {r.top, width - r.right, r.bottom, width - r.left};
+            rects[i] = {r.top, size.width - r.right, r.bottom, size.width - r.left};
             if (code <= 4) turned = kCodeAt270[code];
         }
         if (codes) codes[i] = turned;
     }
 }
 
-void dispRotateBoxList(FaceRect* rects, int32_t count, int32_t height, int32_t width, int32_t orientation) {
-    dispRotateFaceList(rects, nullptr, count, height, width, orientation);
+void dispRotateBoxList(FaceRect* rects, int32_t count, cv::Size size, int32_t orientation) {
+    dispRotateFaceList(rects, nullptr, count, size, orientation);
 }
 
-void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, int32_t width, int32_t height,
-                         int32_t angle) {
-    dispRotateFaceList(rects, codes, count, height, width, 360 - angle);
+void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t angle) {
+    dispRotateFaceList(rects, codes, count, size, 360 - angle);
 }
 
 void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const DisparityRequest& request, BoxList* facesOut,
                      BoxList* extraOut, int32_t orientation, float scale) {
     CaptureResult& c = engine->capture;
+    const cv::Size size(engine->workWidth, engine->workHeight);
     c.faceCount = import(request.faces, request.faceValues, request.faceCount, 16, scale, c.faceRects, c.faceValues);
     c.extraCount =
         import(request.extraBoxes, request.extraValues, request.extraCount, 10, scale, c.extraRects, c.extraValues);
-    dispRotateBoxList(c.extraRects, c.extraCount, engine->workHeight, engine->workWidth, orientation);
-    dispRotateFaceList(c.faceRects, c.faceValues, c.faceCount, engine->workHeight, engine->workWidth, orientation);
+    dispRotateBoxList(c.extraRects, c.extraCount, size, orientation);
+    dispRotateFaceList(c.faceRects, c.faceValues, c.faceCount, size, orientation);
     *extraOut = {c.extraRects, c.extraValues, c.extraCount};
     *facesOut = {c.faceRects, c.faceValues, c.faceCount};
 
@@ -82,6 +81,7 @@ void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const Dispari
 
 void dispRotateDetectorBoxes(RefocusEngine* engine, BoxList* detectorOut, int32_t orientation) {
     CaptureResult& c = engine->capture;
-    dispRotateBoxList(c.detectorRects, c.detectorCount, engine->workHeight, engine->workWidth, orientation);
+    const cv::Size size(engine->workWidth, engine->workHeight);
+    dispRotateBoxList(c.detectorRects, c.detectorCount, size, orientation);
     *detectorOut = {c.detectorRects, c.detectorValues, c.detectorCount};
 }

@@ -7,13 +7,12 @@
 
 struct DisparityRequest;
 
-// Turn rectangles of a width x height picture clockwise with it, and the orientation codes of faces (1 to 4) too.
+// Turn rectangles of a picture of that size clockwise with it, and the orientation codes of faces (1 to 4) too.
 // Any angle but 90, 180 and 270 changes nothing.
-void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, int32_t height, int32_t width,
-                        int32_t orientation);
-void dispRotateBoxList(FaceRect* rects, int32_t count, int32_t height, int32_t width, int32_t orientation);
-// Undoes a turn by angle; width and height are the turned picture's.
-void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, int32_t width, int32_t height, int32_t angle);
+void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation);
+void dispRotateBoxList(FaceRect* rects, int32_t count, cv::Size size, int32_t orientation);
+// Undoes a turn by angle; size is the turned picture's.
+void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t angle);
 
 // Takes over the request's lists, at most 16 faces, 10 extra boxes and 5 detected subjects. A count below 1 or a
 // missing array means none. Faces may stick out of the picture. The lists handed out live in the engine.

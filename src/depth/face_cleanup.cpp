@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr int32_t kBands = 8;
-
 // Depths of a capture, in steps of its disparity map.
 struct Depths {
     int32_t lowest, highest;  // without the outer hundredths
@@ -56,18 +54,9 @@ int32_t nearLimit(const CleanupImages& images, float levels, int32_t face, int32
     return std::max(subject.high(50), static_cast<int32_t>(aroundFace));
 }
 
-uint32_t min3(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
-    return imgMinFilterBandsC(pool, kBands, in.data, in.cols, in.rows, static_cast<int32_t>(in.step[0]), out->data,
-                              out->cols, out->rows, static_cast<int32_t>(out->step[0]));
-}
-uint32_t max3(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
-    return imgMaxFilterBandsC(pool, kBands, in.data, in.cols, in.rows, static_cast<int32_t>(in.step[0]), out->data,
-                              out->cols, out->rows, static_cast<int32_t>(out->step[0]));
-}
-
 // Sorts near pixels outside the mask by whether they touch the face's surroundings and whether they are more than
 // slivers (FaceClass).
-uint32_t classifyNear(const CleanupImages& images, const FaceRect& face, int32_t limit, cv::Mat* classes) {
+cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t limit) {
     const cv::Size size = images.mask.size();
     cv::Mat outside(size, CV_8UC1), solid(size, CV_8UC1), connected(size, CV_8UC1), work(size, CV_8UC1);
     for (int32_t y = 0; y < size.height; ++y) {
@@ -80,20 +69,19 @@ uint32_t classifyNear(const CleanupImages& images, const FaceRect& face, int32_t
         }
     }
     ParallelEngine* pool = images.pool;
-    uint32_t status = max3(pool, outside, &work);
-    if (!status) status = min3(pool, work, &solid);
-    if (!status) status = imgMinFilterBandsD(pool, kBands, &solid, &work);
-    if (!status) status = min3(pool, work, &solid);
-    if (!status) status = imgMaxFilterBandsD(pool, kBands, &solid, &work);
-    if (!status) status = max3(pool, work, &solid);
-    if (status) return status;
+    maxFilter(pool, outside, work, Window::Square3);
+    minFilter(pool, work, solid, Window::Square3);
+    minFilter(pool, solid, work, Window::Square5);
+    minFilter(pool, work, solid, Window::Square3);
+    maxFilter(pool, solid, work, Window::Square5);
+    maxFilter(pool, work, solid, Window::Square3);
     imgFloodFill(connected.data, size.width, size.height, static_cast<int32_t>(connected.step[0]),
                  face.left + (face.right - face.left) / 2, face.top + (face.bottom - face.top) / 2, 128, nullptr, 8);
 
-    *classes = cv::Mat::zeros(size, CV_8UC1);
+    cv::Mat classes = cv::Mat::zeros(size, CV_8UC1);
     for (int32_t y = 0; y < size.height; ++y) {
         const uint8_t *a = outside.ptr<uint8_t>(y), *b = solid.ptr<uint8_t>(y), *c = connected.ptr<uint8_t>(y);
-        uint8_t* out = classes->ptr<uint8_t>(y);
+        uint8_t* out = classes.ptr<uint8_t>(y);
         for (int32_t x = 0; x < size.width; ++x) {
             if (!a[x]) continue;
             if (c[x] == 128)
@@ -102,7 +90,7 @@ uint32_t classifyNear(const CleanupImages& images, const FaceRect& face, int32_t
                 out[x] = b[x] ? kClassSolid : kClassThin;
         }
     }
-    return QVX_OK;
+    return classes;
 }
 
 // Near pixels that the mask doesn't know, in places with little texture, are probably background.
@@ -121,21 +109,20 @@ void doubtNearPixels(CleanupImages& images, const cv::Mat& classes) {
 }
 
 // Gaps of the mask inside the subject: 255 where a closing would fill it.
-uint32_t findMaskHoles(const CleanupImages& images, cv::Mat* holes) {
+cv::Mat findMaskHoles(const CleanupImages& images) {
     cv::Mat closed = images.mask;
-    for (const auto filter : {imgMaxFilterBandsA, imgMaxFilterBandsA, imgMaxFilterBandsA, imgMinFilterBandsA,
-                              imgMinFilterBandsA, imgMinFilterBandsA}) {
+    for (const auto filter : {maxFilter, maxFilter, maxFilter, minFilter, minFilter, minFilter}) {
         cv::Mat next(closed.size(), CV_8UC1);
-        if (const uint32_t status = filter(images.pool, kBands, &closed, &next)) return status;
+        filter(images.pool, closed, next, Window::Square7);
         closed = next;
     }
-    holes->create(images.mask.size(), CV_8UC1);
-    for (int32_t y = 0; y < holes->rows; ++y) {
+    cv::Mat holes(images.mask.size(), CV_8UC1);
+    for (int32_t y = 0; y < holes.rows; ++y) {
         const uint8_t *mask = images.mask.ptr<uint8_t>(y), *c = closed.ptr<uint8_t>(y);
-        for (int32_t x = 0; x < holes->cols; ++x)
-            holes->ptr<uint8_t>(y)[x] = mask[x] < 96 && c[x] - mask[x] > 63 ? 255 : 0;
+        for (int32_t x = 0; x < holes.cols; ++x)
+            holes.ptr<uint8_t>(y)[x] = mask[x] < 96 && c[x] - mask[x] > 63 ? 255 : 0;
     }
-    return QVX_OK;
+    return holes;
 }
 
 // One row or column of the images.
@@ -197,9 +184,9 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
 }
 
 // Pulls the inside of the mask to the depth of the face.
-uint32_t pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
+void pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
     cv::Mat inside(images.mask.size(), CV_8UC1);
-    if (const uint32_t status = min3(images.pool, images.mask, &inside)) return status;
+    minFilter(images.pool, images.mask, inside, Window::Square3);
     const bool shallow = static_cast<double>(depths.levels) <= 3.2;
     const float onePixel = 255.0f / static_cast<float>(range);
     const int32_t nearer = static_cast<int32_t>(static_cast<double>(-onePixel) * 1.5);
@@ -226,7 +213,6 @@ uint32_t pushSubject(CleanupImages& images, const Depths& depths, int32_t range)
             }
         }
     }
-    return QVX_OK;
 }
 
 }  // namespace
@@ -245,19 +231,16 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
 
         const FaceRect& face = faces.boxes[0];
         const uint32_t code = faces.values[0];
-        cv::Mat classes, holes;
-        uint32_t status = classifyNear(images, face, depths.nearLimit, &classes);
-        if (status) return status;
+        const cv::Mat classes = classifyNear(images, face, depths.nearLimit);
         doubtNearPixels(images, classes);
 
         FaceRect inner, outer;
         dispFaceRegion(face, code, &inner, 31, &outer, images.mask.rows, images.mask.cols, 0.6f, 0.6f, 0.6f, 0.6f);
-        status = dispPostFaceHelper(images, classes, outer);
-        if (!status) status = findMaskHoles(images, &holes);
-        if (status) return status;
-        fillMaskHoles(images, holes, code, depths);
+        const uint32_t status = dispPostFaceHelper(images, classes, outer);
+        if (status != QVX_OK) return status;
+        fillMaskHoles(images, findMaskHoles(images), code, depths);
         // A face without any depth (flat, or against the light) says nothing about the subject's.
-        if (!depths.face) return QVX_OK;
-        return pushSubject(images, depths, disparityRange);
+        if (depths.face) pushSubject(images, depths, disparityRange);
+        return QVX_OK;
     });
 }

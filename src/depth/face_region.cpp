@@ -36,19 +36,17 @@ bool isCluttered(const cv::Mat& classes, const cv::Rect& region) {
 }
 
 // Spreads the largest (or smallest) values over 24 pixels, in place.
-uint32_t dispSpreadExtremes(ParallelEngine* pool, bool largest, cv::Mat* image) {
+void dispSpreadExtremes(ParallelEngine* pool, bool largest, cv::Mat* image) {
     cv::Mat half(image->rows / 2, image->cols / 2, CV_8UC1), next(half.size(), CV_8UC1);
-    if (half.empty()) return QVX_OK;
+    if (half.empty()) return;
     imgDownscaleNV21Bands(pool, kBands, image->data, image->cols, image->rows, static_cast<int32_t>(image->step[0]),
                           half.data, half.cols, half.rows, static_cast<int32_t>(half.step[0]));
     for (int i = 0; i < 4; ++i) {
-        const uint32_t status = (largest ? imgMaxFilterBandsA : imgMinFilterBandsA)(pool, kBands, &half, &next);
-        if (status) return status;
+        (largest ? maxFilter : minFilter)(pool, half, next, Window::Square7);
         std::swap(half, next);
     }
     imgByteFilterBands(pool, kBands, half.data, half.cols, half.rows, static_cast<int32_t>(half.step[0]), image->data,
                        image->cols, image->rows, static_cast<int32_t>(image->step[0]));
-    return QVX_OK;
 }
 
 // far and near: the spread values around each pixel of the region. hi and lo: the region's range of disparities.
@@ -111,9 +109,8 @@ uint32_t dispPostFaceHelper(CleanupImages& images, const cv::Mat& classes, const
         uint32_t lo = 255, hi = 0;
         imgHistPercentile(&far, &lo, &hi, 20);
         if (isCluttered(classes, region)) return QVX_OK;
-        uint32_t status = dispSpreadExtremes(images.pool, true, &far);
-        if (!status) status = dispSpreadExtremes(images.pool, false, &near);
-        if (status) return status;
+        dispSpreadExtremes(images.pool, true, &far);
+        dispSpreadExtremes(images.pool, false, &near);
         dispFillFaceBox(images, region, far, near, static_cast<int32_t>(hi), static_cast<int32_t>(lo));
         return QVX_OK;
     });

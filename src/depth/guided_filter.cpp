@@ -138,7 +138,8 @@ private:
     int upperRow_ = -1, lowerRow_ = -1;
 };
 
-void apply(ParallelEngine* pool, const std::vector<cv::Mat>& guide, const GuidedFit::Coefficients& small, cv::Mat& out) {
+void apply(ParallelEngine* pool, const std::vector<cv::Mat>& guide, const GuidedFit::Coefficients& small,
+           cv::Mat& out) {
     const Stretch columns(small.b.cols, out.cols), rows(small.b.rows, out.rows);
     runBands(pool, kBands, out.rows, 1, [&](int, int first, int end) {
         EnlargedPlane b(small.b, columns);
@@ -197,7 +198,9 @@ uint32_t gfSetGuide(ParallelEngine* pool, GuidedFilterCtx* ctx, const ImageDesc*
         if (channelsOf(*guide) == 1) planes[0] = planes[0].clone();  // the caller's may go
         for (const cv::Mat& plane : planes) reduced.push_back(reduce(pool, plane, subsample));
         GuidedFilterRules rules;
-        rules.mean = [pool, radius = param->radius / subsample](const cv::Mat& in) { return boxMean(pool, in, radius); };
+        rules.mean = [pool, radius = param->radius / subsample](const cv::Mat& in) {
+            return boxMean(pool, in, radius);
+        };
         rules.inverse = GuidedFilterRules::Estimate;
         rules.subtractOneByOne = true;
         rules.pool = pool;

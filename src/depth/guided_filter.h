@@ -1,7 +1,8 @@
 // Smooths an image while the edges of another one, the guide, stay sharp in it: in every window the output is a linear
 // function of the guide.
 //
-//     gfCreate(&ctx, GF_FAST);  gfSetGuide(pool, ctx, guide, param, 1);  gfFilter(pool, ctx, mask, mask);  gfDestroy(&ctx);
+//     gfCreate(&ctx, GF_FAST);  gfSetGuide(pool, ctx, guide, param, 1);  gfFilter(pool, ctx, mask, mask);
+//     gfDestroy(&ctx);
 //
 // Guides and images are PIXFMT_GRAY or PIXFMT_BGR24. A null pool works on the calling thread. The last bit of a result
 // may depend on whether there is a pool, never on how many workers it has.

@@ -74,6 +74,32 @@ void limitRange(SelfCalibArgs* found) {
     found->minDisparity = std::max(least, found->maxDisparity - kWidest);
 }
 
+// Fills the stage's views, turned as the self-calibration found, and for pipeline B which part of their rows is valid.
+uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage,
+                    std::vector<ValidSpan>* spans) {
+    // Where a homography doesn't reach, the views stay as they are.
+    stage->main = args.luma.clone(), stage->mainChroma = args.chroma.clone(), stage->second = args.secondView.clone();
+    AlignViewsArgs align;
+    align.pool = found.pool;
+    align.width = args.luma.cols, align.height = args.luma.rows;
+    align.aY = args.luma.data, align.aYOut = stage->main.data, align.aOutPitch = pitchOf(stage->main);
+    align.aVU = args.chroma.data, align.aVUOut = stage->mainChroma.data;
+    align.aVUOutPitch = pitchOf(stage->mainChroma);
+    align.b = args.secondView.data, align.bOut = stage->second.data, align.bOutPitch = pitchOf(stage->second);
+    align.width2 = args.secondView.cols, align.height2 = args.secondView.rows;
+    align.M1 = found.H1, align.M2 = found.H2;
+    align.firstViewNV21 = true;
+    align.ownSecondSize = args.secondView.size() != args.luma.size();
+    if (!args.anyAngle) return caliAlignSecondViewA(align);
+
+    cv::Mat valid = cv::Mat::zeros(args.luma.size(), CV_8UC1);
+    align.c = args.valid.data, align.cOut = valid.data;
+    const uint32_t status = caliAlignSecondViewB(align);
+    spans->resize(valid.rows);
+    caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, pitchOf(valid), spans->data());
+    return status;
+}
+
 // Hands the sensor's maps to the matcher as it needs them: aligned like the main view, with the disparities expected.
 uint32_t guideBySensor(MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage) {
     RefocusEngine* e = args.engine;
@@ -100,7 +126,7 @@ uint32_t guideBySensor(MatchViewsArgs& args, const SelfCalibArgs& found, StereoS
 
 uint32_t dispMatchViews(MatchViewsArgs& args) {
     RefocusEngine& e = *args.engine;
-    const cv::Mat &luma = args.luma, &chroma = args.chroma, &second = args.secondView;
+    const cv::Mat &luma = args.luma, &second = args.secondView;
     if (!e.poolWide || !luma.isContinuous() || !second.isContinuous()) return QVX_BAD_ARGUMENT;
     ParallelEngine* pool = e.poolWide.get();
     const int32_t rows = luma.rows, cols = luma.cols, longSide = std::max(rows, cols);
@@ -123,30 +149,9 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         limitRange(&found);
         if (ownSize) moveOrigin(found.H2, args.offset);
 
-        // Where a homography doesn't reach, the views stay as they are.
         StereoStageArgs stage;
-        stage.main = luma.clone(), stage.mainChroma = chroma.clone(), stage.second = second.clone();
-        cv::Mat valid;
-        AlignViewsArgs align;
-        align.pool = pool;
-        align.width = cols, align.height = rows;
-        align.aY = luma.data, align.aYOut = stage.main.data, align.aOutPitch = pitchOf(stage.main);
-        align.aVU = chroma.data, align.aVUOut = stage.mainChroma.data, align.aVUOutPitch = pitchOf(stage.mainChroma);
-        align.b = second.data, align.bOut = stage.second.data, align.bOutPitch = pitchOf(stage.second);
-        align.width2 = second.cols, align.height2 = second.rows;
-        align.M1 = found.H1, align.M2 = found.H2;
-        align.firstViewNV21 = true;
-        align.ownSecondSize = ownSize;
         std::vector<ValidSpan> spans;
-        if (args.anyAngle) {
-            valid = cv::Mat::zeros(luma.size(), CV_8UC1);
-            align.c = args.valid.data, align.cOut = valid.data;
-            status = caliAlignSecondViewB(align);
-            spans.resize(rows);
-            caliRowValidSpan(pool, 8, valid.data, cols, rows, pitchOf(valid), spans.data());
-        } else {
-            status = caliAlignSecondViewA(align);
-        }
+        status = alignViews(args, found, &stage, &spans);
         if (status != QVX_OK) return status;
 
         StereoLevelParams level;

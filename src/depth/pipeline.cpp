@@ -111,30 +111,26 @@ private:
             if (status) return status;
             stereoGammaMatchA(&guideLuma, &second, pool);
         }
-        status = turn(&guideLuma);
-        if (!status) status = turn(&guideChroma);
-        if (!status && searching) status = turn(&guideColour);
-        if (status) return status;
+        for (cv::Mat* view : {&guideLuma, &guideChroma, &guideColour}) turn(view);
         // Holes are filled and edges found by the guide alone: all that can go on beside the matching.
         if (!searching) solver.start(&e, guideLuma, guideChroma, noMask());
         if (!e.camera.calibrated) {
             luma = guideLuma, chroma = guideChroma;
-            return turn(&second);
+            turn(&second);
+            return QVX_OK;
         }
 
         const cv::Size size = e.maps.rectMaps[RectificationMaps::MainMapX].size();
         luma.create(size, CV_8UC1), chroma.create(size / 2, CV_8UC2);
         second.create(e.maps.rectMaps[RectificationMaps::AuxMapX].size(), CV_8UC1);
         status = (anyAngle ? caliRemapPairB : caliRemapPairA)(&e.maps, &main, &aux, luma, second, chroma, pool);
-        if (!status) status = turn(&luma);
-        if (!status) status = turn(&chroma);
-        if (!status) status = turn(&second);
-        if (status || !anyAngle) return status;
+        if (status) return status;
+        for (cv::Mat* view : {&luma, &chroma, &second}) turn(view);
+        if (!anyAngle) return QVX_OK;
 
         // Which part of the rectified main view's rows shows the picture.
         valid = e.maps.rectMaps[RectificationMaps::MainValidMask];
-        status = turn(&valid);
-        if (status) return status;
+        turn(&valid);
         e.maps.resultRowSpans = Buffer<ValidSpan>(valid.rows);
         caliRowValidSpan(pool, 8, valid.data, valid.cols, valid.rows, static_cast<int32_t>(valid.step[0]),
                          e.maps.resultRowSpans.data());
@@ -142,7 +138,9 @@ private:
     }
 
     // Into working orientation.
-    uint32_t turn(cv::Mat* image) { return dispRotateView(pool, *image, image, angle); }
+    void turn(cv::Mat* image) const {
+        if (!image->empty()) *image = dispRotateView(pool, *image, angle);
+    }
 
     cv::Mat noMask() const { return cv::Mat::zeros(guideLuma.size(), CV_8UC1); }
 
@@ -179,7 +177,7 @@ private:
 
     // A depth sensor's map of the main picture, if the engine has one.
     uint32_t readSensor(MatchViewsArgs* views) {
-        if (!stereoCheckDepth16(&e)) return QVX_OK;
+        if (e.depthSettings.stereoLevels != 4 || !stereoCheckDepth16(&e)) return QVX_OK;
         cv::Size size(e.sensor.depth16Width, e.sensor.depth16Height);
         if (angle % 180 != 0) std::swap(size.width, size.height);
         views->sensorRange.create(size, CV_8UC1), views->sensorConfidence.create(size, CV_8UC1);
@@ -228,11 +226,10 @@ private:
         result.disparityMax = static_cast<int32_t>(highest);
         result.disparityOffset = disparityOffset;
         result.disparityRange = disparityRange;
-        dispRotateFacesBack(result.faceRects, result.faceValues, result.faceCount, disparity.cols, disparity.rows,
-                            angle);
-        status = dispRotateResultBack(pool, &disparity, angle);
-        if (!status) result.disparity = disparity;
-        return status;
+        dispRotateFacesBack(result.faceRects, result.faceValues, result.faceCount, disparity.size(), angle);
+        dispRotateResultBack(pool, &disparity, angle);
+        result.disparity = disparity;
+        return QVX_OK;
     }
 
     RefocusEngine& e;

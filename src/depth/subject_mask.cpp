@@ -18,16 +18,18 @@ namespace {
 
 // Takes the mask's gray zone back, and lets sure pixels reach 255.
 constexpr uint8_t kToneCurve[256] = {
-    0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 4, 4, 4, 5, 5, 6, 6, 7, 7, 8, 8, 8, 9, 9, 10, 11, 11, 12, 13, 13,
-    14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 32, 33, 35, 36, 37, 38, 39, 40, 41, 42, 43, 44,
-    46, 47, 48, 49, 50, 51, 53, 54, 55, 56, 57, 59, 60, 62, 63, 64, 65, 67, 68, 69, 70, 71, 73, 74, 75, 76, 78, 79, 80,
-    81, 83, 84, 86, 87, 89, 90, 92, 93, 95, 96, 98, 99, 100, 102, 103, 104, 105, 107, 108, 109, 110, 112, 113, 114, 116,
-    117, 118, 120, 121, 122, 123, 125, 126, 127, 129, 130, 132, 133, 134, 136, 137, 139, 140, 141, 143, 144, 146, 147,
-    148, 150, 151, 152, 154, 155, 156, 158, 159, 160, 162, 163, 165, 166, 167, 169, 170, 171, 173, 174, 176, 177, 179,
-    180, 182, 183, 185, 186, 188, 189, 191, 192, 194, 195, 197, 198, 199, 201, 202, 204, 205, 207, 208, 210, 211, 212,
-    214, 215, 216, 217, 218, 219, 221, 222, 223, 224, 225, 227, 228, 230, 231, 232, 233, 235, 236, 237, 238, 239, 240,
-    241, 242, 243, 244, 245, 246, 246, 247, 248, 248, 249, 250, 250, 251, 251, 252, 252, 253, 253, 253, 254, 254, 254,
-    254, 254, 254, 254, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
+    0,   0,   0,   1,   1,   1,   1,   2,   2,   2,   2,   2,   2,   2,   3,   3,   3,   4,   4,   4,   5,   5,
+    6,   6,   7,   7,   8,   8,   8,   9,   9,   10,  11,  11,  12,  13,  13,  14,  15,  16,  17,  18,  19,  20,
+    21,  22,  23,  24,  25,  26,  27,  28,  29,  30,  32,  33,  35,  36,  37,  38,  39,  40,  41,  42,  43,  44,
+    46,  47,  48,  49,  50,  51,  53,  54,  55,  56,  57,  59,  60,  62,  63,  64,  65,  67,  68,  69,  70,  71,
+    73,  74,  75,  76,  78,  79,  80,  81,  83,  84,  86,  87,  89,  90,  92,  93,  95,  96,  98,  99,  100, 102,
+    103, 104, 105, 107, 108, 109, 110, 112, 113, 114, 116, 117, 118, 120, 121, 122, 123, 125, 126, 127, 129, 130,
+    132, 133, 134, 136, 137, 139, 140, 141, 143, 144, 146, 147, 148, 150, 151, 152, 154, 155, 156, 158, 159, 160,
+    162, 163, 165, 166, 167, 169, 170, 171, 173, 174, 176, 177, 179, 180, 182, 183, 185, 186, 188, 189, 191, 192,
+    194, 195, 197, 198, 199, 201, 202, 204, 205, 207, 208, 210, 211, 212, 214, 215, 216, 217, 218, 219, 221, 222,
+    223, 224, 225, 227, 228, 230, 231, 232, 233, 235, 236, 237, 238, 239, 240, 241, 242, 243, 244, 245, 246, 246,
+    247, 248, 248, 249, 250, 250, 251, 251, 252, 252, 253, 253, 253, 254, 254, 254, 254, 254, 254, 254, 255, 255,
+    255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
 };
 
 int32_t clockwiseAngle(uint32_t faceCode) { return faceCode == 2 ? 90 : faceCode == 3 ? 270 : faceCode == 4 ? 180 : 0; }
@@ -44,10 +46,9 @@ cv::Mat makeInput(const MaskNetTask& task, int32_t side) {
     cv::resize(chroma(r), pairs, {side, side}, 0, 0, cv::INTER_AREA);
     if (main.format == PIXFMT_NV12) imgSwapChromaBands(nullptr, 1, &pairs);
 
-    cv::Mat colour(side, side, CV_8UC3), upright;
+    cv::Mat colour(side, side, CV_8UC3);
     imgNV21ToBGR24Q14Bands(nullptr, 1, luma.data, side, pairs.data, 2 * side, side, side, colour.data, 3 * side);
-    dispRotateView(nullptr, colour, &upright, task.uprightAngle);
-    return upright;
+    return dispRotateView(nullptr, colour, task.uprightAngle);
 }
 
 }  // namespace
@@ -74,8 +75,8 @@ void dispStartMaskNet(RefocusEngine* engine, const ImageDesc* main, MaskNetTask*
     task->main = main;
     task->netId = engine->netId;
     task->netLoader = engine->netLoader;
-    task->region = dispSubjectRect(capture.detectorRects, capture.detectorCount,
-                                   {engine->workWidth, engine->workHeight}, half);
+    task->region =
+        dispSubjectRect(capture.detectorRects, capture.detectorCount, {engine->workWidth, engine->workHeight}, half);
     task->wholePicture = task->region.empty();
     if (task->wholePicture) task->region = {{0, 0}, half};
     task->faceAngle = clockwiseAngle(capture.faceValues[0]);
@@ -93,8 +94,8 @@ void dispMaskNetTask(MaskNetTask* task) {
         if (status != QVX_OK) return status;
         const cv::Mat input = makeInput(*task, runner->width);
         task->output.create(input.size(), CV_8UC1);
-        return uint32_t(netRunnerRun(runner, input.data, int32_t(input.step[0]), task->output.data,
-                                     int32_t(task->output.step[0])));
+        return uint32_t(
+            netRunnerRun(runner, input.data, int32_t(input.step[0]), task->output.data, int32_t(task->output.step[0])));
     });
     netRunnerDestroy(&runner);
 }
@@ -105,10 +106,11 @@ uint32_t dispFinishMaskNet(ParallelEngine* pool, MaskNetTask* task, const cv::Re
     if (task->status != QVX_OK || !mask) return task->status;
     const cv::Rect to = task->wholePicture ? cv::Rect({0, 0}, mask->size()) : rect;
     if (to.empty()) return QVX_BAD_ARGUMENT;
-    uint32_t status = dispRotateResultBack(nullptr, &task->output, task->faceAngle);
+    dispRotateResultBack(nullptr, &task->output, task->faceAngle);
     ResizeTables tables;
-    if (!status) status = imgBuildResizeTables(task->output.cols, task->output.rows, 1, to.width, to.height, &tables);
-    if (status) return status;
+    const uint32_t status =
+        imgBuildResizeTables(task->output.cols, task->output.rows, 1, to.width, to.height, &tables);
+    if (status != QVX_OK) return status;
     mask->setTo(0);
     cv::Mat part = (*mask)(to);
     return imgResizeBilinearBands(pool, 8, &task->output, &part, &tables);
@@ -116,8 +118,8 @@ uint32_t dispFinishMaskNet(ParallelEngine* pool, MaskNetTask* task, const cv::Re
 
 uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mask) {
     cv::Mat filtered(mask->size(), CV_8UC1), smooth(mask->size(), CV_8UC1);
-    const int32_t width = mask->cols, height = mask->rows, pitch = int32_t(mask->step[0]), dense = width;
-    imgMaxFilterBandsC(pool, 8, mask->data, width, height, pitch, filtered.data, width, height, dense);
+    const int32_t width = mask->cols, height = mask->rows;
+    maxFilter(pool, *mask, filtered, Window::Square3);
 
     ImageDesc guideImage = {}, filteredImage = {};
     imgDescBGR24FromMat(&guideImage, &guide);
@@ -139,7 +141,7 @@ uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mas
                 after[x] = uint8_t((std::max(after[x], before[x]) * std::min<int>(before[x], 128) + 64) >> 7);
         }
     });
-    status = imgMedianFilter(pool, 8, filtered.data, dense, smooth.data, dense, width, height, 5);
+    status = imgMedianFilter(pool, 8, filtered.data, width, smooth.data, width, width, height, 5);
     if (!status) cv::LUT(smooth, cv::Mat(1, 256, CV_8UC1, const_cast<uint8_t*>(kToneCurve)), *mask);
     return status;
 }

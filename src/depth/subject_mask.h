@@ -13,7 +13,7 @@ struct MaskNetTask {
     uint32_t (*netLoader)(NetRunner*) = nullptr;
     cv::Rect region;  // of the picture at half size: what the network sees
     bool wholePicture = false;
-    int32_t faceAngle = 0;    // the clockwise turn that makes the face upright, from working orientation
+    int32_t faceAngle = 0;     // the clockwise turn that makes the face upright, from working orientation
     int32_t uprightAngle = 0;  // the same from the picture as it came
 
     cv::Mat output;  // the mask: square, upright

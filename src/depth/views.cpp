@@ -70,24 +70,19 @@ uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* 
     return imgCvtNV21ToBGR24Bands(pool, kBands, &from, &to);
 }
 
-uint32_t dispRotateView(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out, int32_t angle) {
-    if (angle == 0) {
-        *out = in;
-        return QVX_OK;
-    }
-    if (angle != 90 && angle != 180 && angle != 270) return QVX_UNSUPPORTED;
+cv::Mat dispRotateView(ParallelEngine* pool, const cv::Mat& in, int32_t angle) {
+    if (angle == 0) return in;
+    CV_Assert(angle == 90 || angle == 180 || angle == 270);
     const bool quarter = angle != 180;
-    cv::Mat turned(quarter ? in.cols : in.rows, quarter ? in.rows : in.cols, in.type());
+    cv::Mat out(quarter ? in.cols : in.rows, quarter ? in.rows : in.cols, in.type());
     const auto rotate = in.elemSize() == 1   ? imgRotatePlaneBands
                         : in.elemSize() == 2 ? imgRotatePairsBands
                                              : imgRotateBands;
-    const uint32_t status = rotate(pool, kBands, angle, in.data, static_cast<int32_t>(in.step[0]), in.cols, in.rows,
-                                   turned.data, static_cast<int32_t>(turned.step[0]), turned.cols, turned.rows);
-    *out = turned;
-    return status;
+    rotate(pool, kBands, angle, in.data, static_cast<int32_t>(in.step[0]), in.cols, in.rows, out.data,
+           static_cast<int32_t>(out.step[0]), out.cols, out.rows);
+    return out;
 }
 
-uint32_t dispRotateResultBack(ParallelEngine* pool, cv::Mat* disparity, int32_t angle) {
-    if (angle == 0) return QVX_OK;
-    return dispRotateView(pool, *disparity, disparity, 360 - angle);
+void dispRotateResultBack(ParallelEngine* pool, cv::Mat* disparity, int32_t angle) {
+    *disparity = dispRotateView(pool, *disparity, (360 - angle) % 360);
 }

@@ -13,8 +13,8 @@ uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* 
 // The luma of a picture at W x H.
 uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H);
 
-// Turns an image with one, two or three bytes a pixel clockwise by 90, 180 or 270 degrees; at 0 out becomes another
-// header of the same pixels. 3 for another angle.
-uint32_t dispRotateView(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out, int32_t angle);
+// An image with one, two or three bytes a pixel, turned clockwise by 90, 180 or 270 degrees; at 0 another header of the
+// same pixels.
+cv::Mat dispRotateView(ParallelEngine* pool, const cv::Mat& in, int32_t angle);
 // Undoes the turn, in place.
-uint32_t dispRotateResultBack(ParallelEngine* pool, cv::Mat* disparity, int32_t angle);
+void dispRotateResultBack(ParallelEngine* pool, cv::Mat* disparity, int32_t angle);

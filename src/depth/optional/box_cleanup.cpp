@@ -31,27 +31,20 @@ bool isTheFace(const BoxList& faces, const BoxList& extraBoxes) {
     return static_cast<float>((a & b).area()) / static_cast<float>(std::min(a.area(), b.area())) > 0.5f;
 }
 
-uint32_t filter3(ParallelEngine* pool, bool largest, const cv::Mat& in, cv::Mat* out) {
-    return (largest ? imgMaxFilterBandsC : imgMinFilterBandsC)(pool, 4, in.data, in.cols, in.rows,
-                                                               static_cast<int32_t>(in.step[0]), out->data, out->cols,
-                                                               out->rows, static_cast<int32_t>(out->step[0]));
-}
-
 // Drops specks and closes gaps.
-uint32_t cleanSkinMask(ParallelEngine* pool, cv::Mat* mask) {
+void cleanSkinMask(ParallelEngine* pool, cv::Mat* mask) {
     cv::Mat other(mask->size(), CV_8UC1);
-    uint32_t status = filter3(pool, false, *mask, &other);
-    if (!status) status = filter3(pool, true, other, mask);
-    for (int i = 0; i < 6 && !status; ++i) {
-        status = (i < 3 ? imgMaxFilterBandsA : imgMinFilterBandsA)(pool, 4, mask, &other);
+    minFilter(pool, *mask, other, Window::Square3);
+    maxFilter(pool, other, *mask, Window::Square3);
+    for (int i = 0; i < 6; ++i) {
+        (i < 3 ? maxFilter : minFilter)(pool, *mask, other, Window::Square7);
         std::swap(*mask, other);
     }
-    return status;
 }
 
-uint32_t repairBox(CleanupImages& images, const FaceRect& box) {
+void repairBox(CleanupImages& images, const FaceRect& box) {
     const cv::Rect region = dispExpandBox(box, images.disparity.rows, images.disparity.cols, 0.2f);
-    if (region.empty()) return QVX_OK;
+    if (region.empty()) return;
     cv::Mat skin(region.size(), CV_8UC1), skinMask(region.size(), CV_8UC1);
     DisparityHistogram histogram;
     int32_t skinCount = 0, emptySkin = 0;
@@ -68,7 +61,7 @@ uint32_t repairBox(CleanupImages& images, const FaceRect& box) {
     const int32_t lo = histogram.low(40), hi = histogram.high(40), mid = lo + (hi - lo) * 3 / 5;
     const bool skinIsEmpty = static_cast<float>(emptySkin) / static_cast<float>(skinCount) > 0.4f &&
                              static_cast<float>(emptySkin) / static_cast<float>(region.area()) > 0.2f;
-    if (const uint32_t status = cleanSkinMask(images.pool, &skinMask)) return status;
+    cleanSkinMask(images.pool, &skinMask);
 
     const cv::Rect inner = cv::Rect(box.left, box.top, box.right - box.left, box.bottom - box.top) & region;
     for (int32_t y = inner.y; y < inner.br().y; ++y)
@@ -89,7 +82,6 @@ uint32_t repairBox(CleanupImages& images, const FaceRect& box) {
                 }
             }
         }
-    return QVX_OK;
 }
 
 }  // namespace
@@ -111,8 +103,7 @@ void dispBoostMaskNearBoxes(const cv::Mat& chroma, cv::Mat* mask, const BoxList&
 uint32_t dispPostBoxes(CleanupImages& images, const BoxList& faces, const BoxList& extraBoxes) {
     if (isTheFace(faces, extraBoxes)) return QVX_OK;
     return guarded([&]() -> uint32_t {
-        for (int32_t i = 0; i < extraBoxes.count; ++i)
-            if (const uint32_t status = repairBox(images, extraBoxes.boxes[i])) return status;
+        for (int32_t i = 0; i < extraBoxes.count; ++i) repairBox(images, extraBoxes.boxes[i]);
         return QVX_OK;
     });
 }
@@ -128,9 +119,8 @@ uint32_t dispPostOptional(CleanupImages& images, int32_t brightLimit) {
         imgHistPercentile(&spread, &lo, &hi, 20);
         const int32_t limit =
             static_cast<int32_t>(lo) + ((static_cast<int32_t>(hi) - static_cast<int32_t>(lo)) * 3 >> 3);
-        uint32_t status = imgMaxFilterBandsA(images.pool, 8, &spread, &other);
-        if (!status) status = imgMaxFilterBandsA(images.pool, 8, &other, &spread);
-        if (status) return status;
+        maxFilter(images.pool, spread, other, Window::Square7);
+        maxFilter(images.pool, other, spread, Window::Square7);
 
         struct Region {
             int32_t total = 0, empty = 0, below = 0, above = 0;

@@ -57,8 +57,8 @@ cv::Mat_<uint8_t> stereoGuideEdges(ParallelEngine* pool, const cv::Mat_<uint8_t>
             const int down = y + 1 < range.rows ? range(y + 1, x) - range(y, x) : 0;
             if (right * right + down * down >= 4) edges(y, x) = 255;
         }
-    if (imgMaxFilterBandsB(pool, 8, &edges, &wider) != QVX_OK || imgMaxFilterBandsB(pool, 8, &wider, &edges) != QVX_OK)
-        throw std::bad_alloc();
+    maxFilter(pool, edges, wider, Window::Disc4);
+    maxFilter(pool, wider, edges, Window::Disc4);
     return edges;
 }
 
