@@ -1,11 +1,15 @@
 // Every call with memory that runs out on the way: it answers, and the handle goes on to work.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
+#include <thread>
 #include <vector>
 
+#include "interface_video.h"
 #include "quorvex_velantra.h"
 #include "support/scene.h"
 
@@ -76,4 +80,26 @@ TEST(OutOfMemory, EveryCallAnswersAndTheHandleGoesOn) {
     EXPECT_GT(starve([&] { return QVX_BKIM_GetGDepthData(handle, &depth); }), 0);
     EXPECT_GT(starve([&] { return QVX_BKIM_GProcess(handle, &depth, &main.desc, &render, &result.desc); }), 0);
     QVX_BKIM_Uninit(&handle);
+}
+
+TEST(OutOfMemory, AVideoStaysSharpAndBlursAgainLater) {
+    auto sharp = [](const TestVideo& video) {
+        const ImageDesc &in = video.main().desc, &out = video.result.desc;
+        return std::equal(in.plane[0], in.plane[0] + in.pitch[0] * in.height, out.plane[0]);
+    };
+    for (int allocations = 0; allocations < 60; allocations += 1 + allocations / 4) {
+        SCOPED_TRACE(allocations);
+        TestVideo video;
+        ASSERT_EQ(video.calibrate(), 0u);
+        allocationsLeft = allocations;
+        limited = true;
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(video.frame(), 0u);
+        EXPECT_TRUE(allocations > 0 || sharp(video));
+        limited = false;
+        for (int i = 0; i < 5000 && sharp(video); ++i) {
+            EXPECT_EQ(video.frame(), 0u);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        EXPECT_FALSE(sharp(video));
+    }
 }

@@ -137,6 +137,19 @@ TEST(PortraitImage, ResizesEveryFormatItKnows) {
         pmaskFreeImage(nullptr, &source);
         pmaskFreeImage(nullptr, &result);
     }
+    // Packed 4:2:2: the luma is that of a gray image, but for the last pair.
+    Picture packed(PIXFMT_YUYV, 20, 12, true), larger(PIXFMT_YUYV, 50, 30, false);
+    Plane gray(20, 12), resized(50, 30);
+    for (int y = 0; y < 12; ++y)
+        for (int x = 0; x < 20; ++x) gray.row(y)[x] = uint8_t(packed.channel('Y', x, y));
+    ImageDesc from = grayOf(gray), to = grayOf(resized);
+    EXPECT_EQ(pmaskResizeImage(nullptr, nullptr, &packed.desc, &larger.desc), 0u);
+    EXPECT_EQ(pmaskResizeImage(nullptr, nullptr, &from, &to), 0u);
+    for (int y = 0; y < 30; ++y)
+        for (int x = 0; x < 46; ++x) ASSERT_EQ(larger.channel('Y', x, y), resized.at(x, y)) << x << " " << y;
+    EXPECT_EQ(larger.channel('U', 0, 0), packed.channel('U', 0, 0));
+    EXPECT_EQ(larger.channel('V', 49, 29), packed.channel('V', 19, 11));
+
     ImageDesc odd = {PIXFMT_NV21, 3, 4, {}, {}}, unknown = {PIXFMT_I444, 4, 4, {}, {}};
     EXPECT_EQ(pmaskCheckImage(&odd), 2u);
     EXPECT_EQ(pmaskCheckImage(&unknown), 3u);

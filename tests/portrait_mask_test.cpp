@@ -62,16 +62,17 @@ TEST(PortraitMask, IsWhiteWhereTheNetworkSeesThePerson) {
             Mask mask;
             ASSERT_EQ(mask.run(photo.desc), 0u);
             ASSERT_EQ(pmaskSetGuideImage(mask.context, &photo.desc), 0u);
-            for (uint32_t mode = 0; mode <= 2; ++mode) {
+            for (uint32_t mode = 0; mode <= 7; ++mode) {
                 const cv::Mat got = mask.refined(photo.desc, mode);
                 ASSERT_FALSE(got.empty());
                 if (size.width < 100) continue;
-                const int edge = mode == 0 ? 4 : 40;
+                // The solver's curve is flat on small pictures.
+                const int edge = mode == 0 ? 4 : 40, soft = mode == 0 ? 1 : mode == 3 ? 75 : 0;
                 double low, high;
                 cv::minMaxLoc(got.colRange(0, size.width / 2 - edge), nullptr, &high);
                 cv::minMaxLoc(got.colRange(size.width / 2 + edge, size.width), &low);
-                EXPECT_EQ(high, 0) << mode;
-                EXPECT_GE(low, mode == 0 ? 254 : 255) << mode;
+                EXPECT_LE(high, mode == 3 ? soft : 0) << mode;
+                EXPECT_GE(low, 255 - soft) << mode;
             }
         }
 }
@@ -102,6 +103,44 @@ TEST(PortraitMask, OrientationsBringThePictureUprightAndTheMaskBack) {
                   0u);
         EXPECT_EQ(std::memcmp(&box, &turned[orientation - 2], sizeof box), 0) << orientation;
     }
+}
+
+TEST(PortraitMask, LandmarksAndHintsAddToThePerson) {
+    constexpr int width = 640, height = 640;
+    cv::Mat picture(height, width, CV_8UC3, cv::Scalar(0, 60, 60));
+    picture(cv::Rect(200, 60, 240, 260)) = cv::Scalar(255, 60, 60);
+    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21), hint(PIXFMT_GRAY, 160, 160, 0, 30);
+    std::vector<int32_t> points;  // an outline around (120, 450)
+    for (int i = 0; i < 37; ++i) {
+        const double angle = (i - 18) * 2 * 3.14159265 / 37;
+        points.push_back(int(120 + 70 * std::sin(angle)));
+        points.push_back(int(450 - 120 * std::cos(angle)));
+    }
+    Mask mask;
+    FaceRect face = {250, 100, 390, 280};
+    PortraitFaceInfo faces = {1, &face, points.data(), 37};
+    ASSERT_EQ(pmaskRunNet(mask.context, &photo.desc, &mask.net, 1, &faces, &hint.desc), 0u);
+    ASSERT_EQ(pmaskSetGuideImage(mask.context, &photo.desc), 0u);
+    struct Levels {
+        int face, above, below, outline;
+    };
+    const auto refine = [&](uint32_t flags) {
+        scene::Image out(PIXFMT_GRAY, width, height);
+        EXPECT_EQ(pmaskRefine(mask.context, &photo.desc, 5, flags, &out.desc), 0u);
+        const auto at = [&](int x, int y) { return int(out.desc.plane[0][y * out.desc.pitch[0] + x]); };
+        return Levels{at(320, 190), at(320, 46), at(320, 334), at(120, 450)};
+    };
+    const Levels plain = refine(0), outlined = refine(2), grown = refine(1);
+    for (const Levels& l : {plain, outlined, grown}) EXPECT_EQ(l.face, 255);
+    EXPECT_EQ(plain.outline, 0);
+    EXPECT_EQ(outlined.outline, 255);
+    EXPECT_LE(grown.above, plain.above);
+    EXPECT_GT(grown.below, plain.below + 50);
+
+    faces.pointCount = 36;
+    ASSERT_EQ(pmaskRunNet(mask.context, &photo.desc, &mask.net, 1, &faces, nullptr), 0u);
+    scene::Image out(PIXFMT_GRAY, width, height);
+    EXPECT_EQ(pmaskRefine(mask.context, &photo.desc, 4, 2, &out.desc), 2u);
 }
 
 TEST(PortraitMask, AnswersWhatIsMissing) {

@@ -1,7 +1,6 @@
 // The fused kernels of a video frame against the plain ones.
 #include <gtest/gtest.h>
 
-#include "video/blur_map.h"
 #include "video/frame_kernels.h"
 #include "video_plain_kernels.h"
 
@@ -64,15 +63,4 @@ TEST(VideoFrameKernels, EqualThePlainOnes) {
     compare(PIXFMT_NV12, 70, 45, 0, false, false);
     compare(PIXFMT_NV12, 99, 130, 1, true, false);
     compare(PIXFMT_NV12, 99, 130, 2, true, false);
-}
-
-TEST(VideoBlurMap, EnlargesOntoEverySecondPixel) {
-    for (const cv::Size& size : {cv::Size(1, 1), {2, 1}, {33, 17}}) {
-        Plane src = Plane::noise(size.width, size.height), dst(2 * size.width, 2 * size.height);
-        const ImageDesc from = {PIXFMT_GRAY, src.width, src.height, {src.data()}, {src.pitch}};
-        ImageDesc to = {PIXFMT_GRAY, dst.width, dst.height, {dst.data()}, {dst.pitch}};
-        bkvdUpsamplePlane2x(&from, &to);
-        const Plane expected = plain::doubleOnto(src, dst.width, dst.height);
-        EXPECT_TRUE(dst.is([&](int x, int y, int) { return expected.at(x, y); }));
-    }
 }

@@ -62,19 +62,15 @@ DisparityRequest requestFor(StillContext& context, const DisparityParam& param) 
 
 uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main, const ImageDesc* aux,
                                     DisparityParam* param) {
-    if (!handle || !main || !aux || !param) return QVX_BAD_ARGUMENT;
+    if (!handle) return QVX_BAD_ARGUMENT;
+    handle->forgetCapture();  // whatever comes of this one, nothing of the one before may show in its renders
+    if (!main || !aux || !param) return QVX_BAD_ARGUMENT;
     if (!handle->ready()) return QVX_NOT_READY;
     return guarded([&] {
         if (param->viewAngle > 1e-6)
             handle->viewAngle = param->viewAngle;
         else
             param->viewAngle = handle->viewAngle;
-
-        // Whatever comes of this capture, nothing of the one before may show in its renders.
-        RefocusEngine* engine = handle->engine.get();
-        if (engine->mode == QVX_FULL) engine->capture.disparity.release();
-        handle->detectorResult.count = 0;
-        handle->maskReady = false;
 
         if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && hasFaces(*param))
             findSubjects(*handle, *main, param->orientation);
@@ -86,6 +82,6 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
 
         const DisparityRequest request = requestFor(*handle, *param);
         const auto run = isRightAngle(param->orientation) ? dispRunPipelineA : dispRunPipelineB;
-        return run(engine, main, aux, &request);
+        return run(handle->engine.get(), main, aux, &request);
     });
 }

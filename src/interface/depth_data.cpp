@@ -48,11 +48,14 @@ uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth) {
         DisparityBlobView map;
         Buffer<uint8_t> blob;
         if (handle->maskReady) {
+            // A copy: the next capture's mask takes the place of this one, and the app may still be storing it.
             const ImageDesc& mask = handle->maskImage;
+            blob = Buffer<uint8_t>(handle->maskPixels.size());
+            MMemCpy(blob.data(), mask.plane[0], blob.size());
             map.width = mask.width;
             map.height = mask.height;
             map.pitch = mask.pitch[0];
-            map.rows = mask.plane[0];
+            map.rows = blob.data();
         } else {
             uint32_t size;
             const uint32_t status = bkimEngineDisparitySize(handle->engine.get(), &size);
@@ -71,7 +74,7 @@ uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth) {
         depth->extra = extra.data();
         depth->extraSize = static_cast<int32_t>(extra.size() * sizeof(uint32_t));
         handle->extraBlock = std::move(extra);
-        if (!handle->maskReady) handle->blobBuffer = std::move(blob);
+        handle->blobBuffer = std::move(blob);
         return QVX_OK;
     });
 }

@@ -99,7 +99,9 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
 }
 
 uint32_t QVX_BKIM_Reset(StillContext* handle) {
-    return bkimEngineReset(handle ? handle->engine.get() : nullptr);
+    if (!handle) return QVX_BAD_ARGUMENT;
+    handle->forgetCapture();
+    return bkimEngineReset(handle->engine.get());
 }
 
 uint32_t QVX_BKIM_SetOCLKernel(StillContext* handle, KernelBinary* kernel) {

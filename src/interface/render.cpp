@@ -109,25 +109,24 @@ uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte) {
     const int32_t width = handle->sourceWidth, height = handle->sourceHeight;
     const bool fill = matte->width == width && matte->height == height && matte->format == PIXFMT_GRAY &&
                       matte->pitch[0] == width && matte->plane[0];
-    ImageDesc& own = handle->maskImage;
+    const ImageDesc& mask = handle->maskImage;
     RefocusEngine* engine = handle->engine.get();
     return guarded([&]() -> uint32_t {
-        if (handle->maskReady) {
-            if (fill && (own.width != width || own.height != height)) return QVX_BAD_ARGUMENT;
-            if (fill) return imgCopyByFormat(matte, &own);
-            *matte = own;
-            return QVX_OK;
-        }
-        if (fill) return bkimEngineGetAlphaMatte(engine, matte);
-        if (!engine->renderer) return QVX_BAD_ARGUMENT;
+        const auto write = [&](ImageDesc* to) {
+            return handle->maskReady ? imgCopyByFormat(to, &mask) : bkimEngineGetAlphaMatte(engine, to);
+        };
+        if (fill) return write(matte);
+        if (!handle->maskReady && !engine->renderer) return QVX_BAD_ARGUMENT;
         // The same memory as long as the size stays: apps come back with the image they were given.
-        if (own.width != width || own.height != height) {
-            Buffer<uint8_t> pixels(size_t(width) * size_t(height));
-            handle->maskPixels = std::move(pixels);
+        const int32_t w = handle->maskReady ? mask.width : width, h = handle->maskReady ? mask.height : height;
+        ImageDesc& own = handle->matteImage;
+        if (own.width != w || own.height != h) {
+            Buffer<uint8_t> pixels(size_t(w) * size_t(h));
+            handle->mattePixels = std::move(pixels);
             own = {};
-            imgDescGrayFromPlane(&own, handle->maskPixels.data(), width, height, width);
+            imgDescGrayFromPlane(&own, handle->mattePixels.data(), w, h, w);
         }
-        const uint32_t status = bkimEngineGetAlphaMatte(engine, &own);
+        const uint32_t status = write(&own);
         if (status == QVX_OK) *matte = own;
         return status;
     });

@@ -43,15 +43,24 @@ struct StillContext {
     // The last capture.
     SubjectBoxes detectorResult = {};  // of the subject detector
     bool maskReady = false;            // maskImage is the capture's portrait mask, and there is no new map
+    Buffer<uint8_t> maskPixels;
+    ImageDesc maskImage = {};  // describes maskPixels
 
     // Memory that the app has been shown, and what is needed to hand out more of it.
     uint32_t rawDisparitySize = 0;  // of the map whose size the app asked for
     Buffer<uint8_t> blobBuffer;     // the last depth image's pixels
     Buffer<uint32_t> extraBlock;    // and its faces
-    Buffer<uint8_t> maskPixels;
-    ImageDesc maskImage = {};  // describes maskPixels
+    Buffer<uint8_t> mattePixels;
+    ImageDesc matteImage = {};                  // describes mattePixels
     int32_t sourceWidth = 0, sourceHeight = 0;  // of the last picture to render
 
     // Captures and renders need both.
     bool ready() const { return calibValid && effectModeSet; }
+
+    // A render-only handle keeps the map that it was given.
+    void forgetCapture() {
+        if (engine->mode == QVX_FULL) engine->capture.disparity.release();
+        detectorResult.count = 0;
+        maskReady = false;
+    }
 };

@@ -11,7 +11,7 @@ namespace {
 // A plane, and how many picture rows share one of its rows, as a power of two.
 struct PlaneRows {
     const uint8_t* data;
-    int32_t pitch, bytes;  // from row to row, and in a row
+    int32_t pitch, bytes;  // from row to row, and of a row's samples
     int32_t rowShift, lastRow;
     const uint8_t* row(int32_t y) const { return data + int64_t(std::min(y >> rowShift, lastRow)) * pitch; }
 };
@@ -41,8 +41,12 @@ bool describe(const ImageDesc& image, Source* out) {
     }
     const FormatGeometry& f = *formatGeometry(image.format);
     for (int p = 0; p < f.planes; ++p)
-        out->planes.push_back({image.plane[p], image.pitch[p], (image.width >> f.plane[p].shiftX) * f.plane[p].bytes,
-                               f.plane[p].shiftY, std::max((image.height >> f.plane[p].shiftY) - 1, 0)});
+        out->planes.push_back({image.plane[p], image.pitch[p], 0, f.plane[p].shiftY,
+                               std::max((image.height >> f.plane[p].shiftY) - 1, 0)});
+    for (const Channel& c : out->channel) {
+        int32_t& bytes = out->planes[size_t(c.plane)].bytes;
+        bytes = std::max(bytes, c.lastColumn * c.step + c.offset + 1);
+    }
     return true;
 }
 

@@ -2,6 +2,8 @@
 // over the pool when there is one.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/task_pool.h"
 #include "portrait/mask_image.h"
 
@@ -27,7 +29,13 @@ uint32_t combineMasks(ParallelEngine* pool, const ImageDesc* a, const ImageDesc*
         for (int y = first; y < end; ++y) {
             const uint8_t *p = a->plane[0] + int64_t(y) * a->pitch[0], *q = b->plane[0] + int64_t(y) * b->pitch[0];
             uint8_t* row = out->plane[0] + int64_t(y) * out->pitch[0];
-            for (int x = 0; x < out->width; ++x) row[x] = value(p[x], q[x], row[x]);
+            // By way of memory that is surely none of theirs: only then does the compiler use vectors.
+            uint8_t piece[512];
+            for (int x0 = 0; x0 < out->width; x0 += 512) {
+                const int count = std::min(512, out->width - x0);
+                for (int x = 0; x < count; ++x) piece[x] = value(p[x0 + x], q[x0 + x], row[x0 + x]);
+                std::copy_n(piece, count, row + x0);
+            }
         }
     });
     return QVX_OK;

@@ -69,7 +69,7 @@ uint32_t pmaskSetGuideImage(PortraitMaskContext* context, const ImageDesc* input
 
 // Writes the mask of the input that the network saw into a gray image of its size. mode 0: the network's answer as it
 // is; 1: refined at full size; 2: refined at the working size, which is what photographs get; 3: by the bilateral solver;
-// 4 to 7: by colour and large pieces. flags, for those: 1 wins parts back from the hint (modes 5 to 7), 2 uses the
+// 4 to 7: by colour and large pieces. flags, for those: 1 grows the subject by the hint (modes 5 to 7), 2 uses the
 // landmarks. After a failure outMask holds anything.
 uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint32_t mode, uint32_t flags,
                      ImageDesc* outMask);

@@ -6,6 +6,7 @@
 
 #include "platform/resize.h"
 #include "platform/yuv_pixel.h"
+#include "portrait/optional/resize_yuyv.h"
 
 namespace {
 
@@ -126,6 +127,9 @@ uint32_t pmaskResizeImage(MHandle memory, ParallelEngine* pool, const ImageDesc*
                 for (int p = 0; p < 3; ++p)
                     if (const uint32_t status = plane(p, 1, p ? 2 : 1)) return status;
                 return QVX_OK;
+            case PIXFMT_YUYV:
+                return pmaskResizeYuyv(memory, src->plane[0], src->width, src->height, src->pitch[0], dst->plane[0],
+                                       dst->width, dst->height, dst->pitch[0]);
         }
         return QVX_UNSUPPORTED;
     });

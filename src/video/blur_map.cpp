@@ -67,19 +67,21 @@ void bkvdBuildBlurTable(uint8_t table[256], int32_t blurLevel, int32_t range, fl
 }
 
 void bkvdApplyLut(const ImageDesc* src, ImageDesc* dst, const uint8_t table[256]) {
+    const int width = src->width;  // the compiler can't know that no row holds the descriptor
     for (int y = 0; y < src->height; ++y) {
         const uint8_t* from = rowOf(src, y);
         uint8_t* to = rowOf(dst, y);
-        for (int x = 0; x < src->width; ++x) to[x] = table[from[x]];
+        for (int x = 0; x < width; ++x) to[x] = table[from[x]];
     }
 }
 
 void bkvdBlendMapTemporal(ImageDesc* current, const ImageDesc* previous, float factor) {
     const uint16_t a = uint16_t(factor * 128), b = uint16_t(128 - a);
+    const int width = current->width;
     for (int y = 0; y < current->height; ++y) {
         uint8_t* now = rowOf(current, y);
         const uint8_t* before = rowOf(previous, y);
-        for (int x = 0; x < current->width; ++x) now[x] = uint8_t(uint16_t(a * now[x] + b * before[x] + 64) >> 7);
+        for (int x = 0; x < width; ++x) now[x] = uint8_t(uint16_t(a * now[x] + b * before[x] + 64) >> 7);
     }
 }
 

@@ -11,6 +11,7 @@ namespace {
 
 constexpr int kIterations = 20;
 constexpr double kSmallestDeterminant = 1e-10;
+constexpr int kLongestRow = (16 << (FocusDistContext::kMaxLevels - 1)) + FocusDistContext::kBlock;
 
 // The two cameras' values stand at 0 .. 9 and 10 .. 19.
 DistRectification::Camera cameraOf(const float* v) {
@@ -65,20 +66,25 @@ void samplePatch(const ImageDesc& frame, const DistRectification::Camera& camera
     const float k1 = camera.distortion[0], k2 = camera.distortion[1], k3 = camera.distortion[4];
     const float p1 = camera.distortion[2], p2 = camera.distortion[3];
     const int pitch = frame.pitch[0];
-    for (int row = 0; row < patch.height; ++row)
-        for (int column = 0; column < patch.width; ++column) {
-            const Vec3 ray = start + column * across + row * down;
-            const float x = float(ray[0] / ray[2]), y = float(ray[1] / ray[2]), r2 = x * x + y * y;
-            const float radial = 1 + r2 * (k1 + r2 * (k2 + r2 * k3));
-            const float u = fx * (x * radial + 2 * p1 * x * y + p2 * (r2 + 2 * x * x)) + cx;
-            const float v = fy * (y * radial + p1 * (r2 + 2 * y * y) + 2 * p2 * x * y) + cy;
-            const int ix = saturateToInt<int>(u), iy = saturateToInt<int>(v);
-            uint8_t& out = patch.pixels[size_t(row) * patch.width + column];
-            out = 0;
-            if (ix < 0 || iy < 0 || ix >= frame.width - 1 || iy >= frame.height - 1) continue;
-            const uint8_t* p = frame.plane[0] + int64_t(iy) * pitch + ix;
-            out = uint8_t((p[0] + p[1] + p[pitch] + p[pitch + 1]) >> 2);
+    float u[kLongestRow], v[kLongestRow];
+    for (int row = 0; row < patch.height; ++row) {
+        const Vec3 first = start + row * down;
+        for (int i = 0; i < patch.width; ++i) {
+            const double z = first[2] + i * across[2];
+            const float x = float((first[0] + i * across[0]) / z), y = float((first[1] + i * across[1]) / z);
+            const float r2 = x * x + y * y, radial = 1 + r2 * (k1 + r2 * (k2 + r2 * k3));
+            u[i] = fx * (x * radial + 2 * p1 * x * y + p2 * (r2 + 2 * x * x)) + cx;
+            v[i] = fy * (y * radial + p1 * (r2 + 2 * y * y) + 2 * p2 * x * y) + cy;
         }
+        uint8_t* out = patch.pixels.data() + size_t(row) * patch.width;
+        for (int i = 0; i < patch.width; ++i) {
+            const int x = saturateToInt<int>(u[i]), y = saturateToInt<int>(v[i]);
+            out[i] = 0;
+            if (x < 0 || y < 0 || x >= frame.width - 1 || y >= frame.height - 1) continue;
+            const uint8_t* p = frame.plane[0] + int64_t(y) * pitch + x;
+            out[i] = uint8_t((p[0] + p[1] + p[pitch] + p[pitch + 1]) >> 2);
+        }
+    }
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ uint32_t pmaskRefineByProfile(MHandle memory, ParallelEngine* pool, uint32_t ori
         for (int32_t x = 0; x < w; ++x)
             if (at(subject.desc, x, low) < 128) return;
 
-        // How bright the hint is on background that lies next to the subject says what is background elsewhere.
+        // Up to which level the hint allows it: that of the background next to the subject.
         blurInto(subject, radius(0.05f, 3));
         uint32_t histogram[256] = {}, total = 0;
         forPixels(subject.desc, [&](uint8_t v, int32_t x, int32_t y) {

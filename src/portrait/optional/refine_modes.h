@@ -3,8 +3,8 @@
 
 #include "portrait/mask_pipeline.h"
 
-// Writes a mask of 0 and 255 at the working size, 255 the background. useLandmarks: cuts it to the outline that 37 or
-// more points of the context make; 2 when there are fewer.
+// Writes a mask of 0 and 255 at the working size, 255 the background. useLandmarks: all within the outline that the
+// context's first 37 points make belongs to the subject; 2 when there are fewer points.
 uint32_t prepareByLandmarks(const PortraitMaskContext& context, bool useLandmarks, ImageDesc* result);
 
 // Writes the mask of the photograph, 255 the background. scratch has the working size.
