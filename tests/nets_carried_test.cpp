@@ -129,18 +129,39 @@ std::vector<float> subjectScores(DeviceNet net) {
     return scores;
 }
 
-TEST_F(OpenCl, RunsTheCarriedNetworks) {
+// The processor runs first. A device that then finds the same in its trial gets the network, until it fails a run.
+TEST_F(OpenCl, TakesNetworksAfterATrial) {
     DeviceNetInput input = {0, "data", 0, 0, 0, 0, PIXEL_R_G_B, nullptr, nullptr};
-    const DeviceNet onDevice = createDeviceNet(subjectNet, {input});
-    ASSERT_TRUE(onDevice.gpu);
-    const std::vector<float> found = subjectScores(onDevice);
-    const std::vector<float> cpu = subjectScores(createCpuNet(subjectNet(NetForm::Cpu), {input}));
-    for (size_t i = 0; i < cpu.size(); ++i) ASSERT_NEAR(found[i], cpu[i], 1e-3) << i;
+    const auto isOnGpu = [&] {
+        const DeviceNet net = createDeviceNet(subjectNet, {input});
+        EXPECT_TRUE(net);
+        const bool gpu = net.gpu;
+        subjectScores(net);
+        finishGpuTrials();
+        return gpu;
+    };
+    forgetGpuTrials();
+    EXPECT_FALSE(isOnGpu());
+    EXPECT_TRUE(isOnGpu());
 
-    expectADrawnPersonToBeFound();
-    // A device that fails a run: the CPU takes over.
+    const ClApi working = device.api;
     device.api.EnqueueNDRangeKernel = [](auto...) { return cl_int(CL_OUT_OF_RESOURCES); };
+    EXPECT_TRUE(isOnGpu()) << "the processor takes over in the middle";
+    device.api = working;
+    EXPECT_FALSE(isOnGpu());
+
+    forgetGpuTrials();
+    device.api.EnqueueNDRangeKernel = [](auto...) { return cl_int(CL_SUCCESS); };  // and computes nothing
+    EXPECT_FALSE(isOnGpu());
+    EXPECT_FALSE(isOnGpu());
+    device.api = working;
+
+    forgetGpuTrials();
     expectADrawnPersonToBeFound();
+    finishGpuTrials();
+    EXPECT_EQ(gpuTrialOf(photoPersonNet), GpuTrial::Passed);
+    expectADrawnPersonToBeFound();
+    forgetGpuTrials();
 }
 
 }  // namespace

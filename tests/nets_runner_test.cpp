@@ -42,6 +42,25 @@ uint32_t loadVideoNet(NetRunner* runner) {
     return QVX_OK;
 }
 
+// The first network takes the first plane for the background, the second one answers a quarter everywhere.
+uint32_t loadTwoNets(NetRunner* runner) {
+    NetWriter first(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {1, 0, 0, 0, 0, 0, 0, 0});
+    first.output("out", first.convolve(first.input("small", 3, 112), 1, 2));
+    NetWriter second(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {0, 0, 0, 0, .25f});
+    const NetMap picture = second.input("in", 3, 448), trimap = second.input("trimap", 1, 448);
+    second.output("matte", second.convolve(second.concat({picture, trimap}), 1, 1));
+    runner->firstWidth = runner->firstHeight = 112;
+    strcpy(runner->inputName[0], "small");
+    strcpy(runner->inputName[1], "in");
+    strcpy(runner->inputName[2], "trimap");
+    strcpy(runner->outputName, "out");
+    strcpy(runner->secondOutputName, "matte");
+    runner->net = createCpuNet(first.finish(), {inputNamed("small", PIXEL_R_G_B)});
+    runner->secondNet =
+        createCpuNet(second.finish(), {inputNamed("in", PIXEL_R_G_B), inputNamed("trimap", PIXEL_R_G_B)});
+    return QVX_OK;
+}
+
 struct Runner {
     Runner(int32_t id, NetLoader loader) { status = netRunnerCreate(nullptr, id, loader, &net); }
     ~Runner() { netRunnerDestroy(&net); }
@@ -80,6 +99,19 @@ TEST(NetRunner, videoRunsSeeTheMaskOfTheRunBefore) {
         EXPECT_EQ(scores[160 * 160], 99.f);
         EXPECT_EQ(scores[160 * 160 + 1], expected);
     }
+}
+
+TEST(NetRunner, aSecondNetworkSettlesWhatTheFirstLeavesOpen) {
+    Runner runner(18, loadTwoNets);
+    ASSERT_EQ(runner.status, uint32_t(QVX_OK));
+    std::vector<uint8_t> picture(3 * 448 * 448, 0), mask(448 * 448);
+    for (int y = 0; y < 448; ++y)  // the subject on the left
+        for (int x = 224; x < 448; ++x) picture[3 * (y * 448 + x)] = 255;
+    ASSERT_EQ(netRunnerRun(runner.net, picture.data(), 0, mask.data(), 0), QVX_OK);
+    const uint8_t* row = &mask[200 * 448];
+    EXPECT_EQ(row[100], 255);
+    EXPECT_EQ(row[224], 63);
+    EXPECT_EQ(row[350], 0);
 }
 
 TEST(NetRunner, regionsAreCutToTheInput) {

@@ -1,6 +1,7 @@
 #include "nets/device_net.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "nn/opencl/net_cl.h"
 
@@ -44,6 +45,55 @@ Descriptor describe(const NetBlobs& blobs, size_t inputs) {
     return net;
 }
 
+McnnClNet** createGpuNet(NetLayers layers, const std::vector<DeviceNetInput>& inputs) {
+    const NetBlobs blobs = layers(NetForm::Gpu);
+    SuperNetCLInf net = describe<SuperNetCLInf>(blobs, inputs.size());
+    std::copy(inputs.begin(), inputs.end(), net.astInpImg);
+    return mcCreateNets_cl(1, &net);
+}
+
+size_t valuesOf(const McnnClNetImage& image) { return size_t(image.iImgChnl) * image.iImgHgt * image.iImgWth; }
+
+// Whether the GPU finds what the processor found: the images of `run` lie in `inputs`, its results in `expected`.
+bool agreesOnGpu(McnnClNet** net, McnnClRunRecord run, std::vector<std::vector<char>>& inputs,
+                 const std::vector<std::vector<float>>& expected) {
+    std::vector<std::vector<float>> found;
+    for (size_t i = 0; i < inputs.size(); ++i) run.inputs[i].pvImgData = inputs[i].data();
+    for (size_t i = 0; i < expected.size(); ++i) {
+        found.emplace_back(expected[i].size(), NAN);
+        run.outputs[i].pvImgData = found[i].data();
+    }
+    if (mcForwardNets_cl(net, 1, &run) != MCNN_OK) return false;
+    for (size_t i = 0; i < expected.size(); ++i) {
+        float largest = 0;
+        for (const float value : expected[i]) largest = std::max(largest, std::fabs(value));
+        for (size_t k = 0; k < expected[i].size(); ++k)
+            if (!(std::fabs(found[i][k] - expected[i][k]) <= 1e-3f * largest)) return false;
+    }
+    return true;
+}
+
+// Repeats a run of the processor on the GPU, in the background.
+void tryOnGpu(const DeviceNet& net, const McnnClRunRecord& run) try {
+    std::vector<std::vector<char>> inputs;
+    std::vector<std::vector<float>> results;
+    for (int i = 0; i < run.iInpImgNum; ++i) {
+        const char* data = static_cast<const char*>(run.inputs[i].pvImgData);
+        inputs.emplace_back(data, data + valuesOf(run.inputs[i]) * (run.inputs[i].enDataType == MCNN_FLOAT ? 4 : 1));
+    }
+    for (int i = 0; i < run.iOutImgNum; ++i) {
+        const float* data = static_cast<const float*>(run.outputs[i].pvImgData);
+        results.emplace_back(data, data + valuesOf(run.outputs[i]));
+    }
+    startGpuTrial(net.layers, [=, layers = net.layers, netInputs = net.inputs]() mutable {
+        McnnClNet** gpu = createGpuNet(layers, netInputs);
+        const bool agrees = gpu && agreesOnGpu(gpu, run, inputs, results);
+        mcDestroyNets_cl(1, gpu);
+        return agrees;
+    });
+} catch (const std::exception&) {  // no thread or no memory for it: another time
+}
+
 }  // namespace
 
 DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs) {
@@ -55,12 +105,14 @@ DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>&
 }
 
 DeviceNet createDeviceNet(NetLayers layers, const std::vector<DeviceNetInput>& inputs) {
-    const NetBlobs blobs = layers(NetForm::Gpu);
-    SuperNetCLInf net = describe<SuperNetCLInf>(blobs, inputs.size());
-    std::copy(inputs.begin(), inputs.end(), net.astInpImg);
+    if (!mcHasGpu_cl()) return createCpuNet(layers(NetForm::Cpu), inputs);
     DeviceNet built;
-    built.gpu = mcCreateNets_cl(1, &net);
-    if (!built.gpu) return createCpuNet(layers(NetForm::Cpu), inputs);
+    if (gpuTrialOf(layers) == GpuTrial::Passed) {
+        const NoCompiling alreadyDone;
+        built.gpu = createGpuNet(layers, inputs);
+        if (!built.gpu) failGpuTrial(layers);
+    }
+    if (!built.gpu) built = createCpuNet(layers(NetForm::Cpu), inputs);
     built.layers = layers;
     built.inputs = inputs;
     return built;
@@ -76,15 +128,18 @@ uint32_t forwardDeviceNet(DeviceNet* net, const McnnClRunRecord& run, int32_t th
     if (net->gpu) {
         McnnClRunRecord gpu = run;
         if (mcForwardNets_cl(net->gpu, 1, &gpu) == MCNN_OK) return MCNN_OK;
-        const DeviceNet failed = *net;
-        destroyDeviceNet(net);
-        *net = createCpuNet(failed.layers(NetForm::Cpu), failed.inputs);
+        failGpuTrial(net->layers);
+        mcDestroyNets_cl(1, net->gpu);
+        net->gpu = nullptr;
     }
+    if (!net->cpu && net->layers) net->cpu = createCpuNet(net->layers(NetForm::Cpu), net->inputs).cpu;
     McnnRunRecord cpu = {};
     cpu.iInpImgNum = run.iInpImgNum;
     cpu.iOutImgNum = run.iOutImgNum;
     std::transform(std::begin(run.inputs), std::end(run.inputs), cpu.inputs, cpuImage);
     std::transform(std::begin(run.outputs), std::end(run.outputs), cpu.outputs, cpuImage);
     cpu.iThreadNum = threads;
-    return mcForwardNets(net->cpu, 1, &cpu);
+    const uint32_t status = mcForwardNets(net->cpu, 1, &cpu);
+    if (status == MCNN_OK && net->layers && gpuTrialOf(net->layers) == GpuTrial::None) tryOnGpu(*net, run);
+    return status;
 }

@@ -4,31 +4,30 @@
 #include <cstdint>
 #include <vector>
 
-#include "nets/net_writer.h"
+#include "nets/gpu_trial.h"
 #include "nn/nn.h"
 
 struct McnnClNet;
 
 using DeviceNetInput = SuperNetInput<32>;
-using NetLayers = NetBlobs (*)(NetForm);
 
 struct DeviceNet {
     McnnClNet** gpu = nullptr;  // one of the two, or none when the network couldn't be built
     PST_MCNNNETCL cpu = nullptr;
 
-    // What a network on the GPU is made of, for the case that the GPU fails it.
+    // What it is made of, when it may run on either.
     NetLayers layers = nullptr;
     std::vector<DeviceNetInput> inputs;
 
     explicit operator bool() const { return gpu || cpu; }
 };
 
-// Means and factors of the inputs must outlive the network.
+// On the GPU once it has passed its trial. Means and factors of the inputs are never freed.
 DeviceNet createDeviceNet(NetLayers layers, const std::vector<DeviceNetInput>& inputs);
 // On the CPU in any case.
 DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs);
 void destroyDeviceNet(DeviceNet* net);
 
-// Runs the network; threads are the CPU's. A network that its GPU fails moves to the CPU and runs there. Statuses are
-// the CPU back end's.
+// Runs the network; threads are the CPU's, results lie without gaps. A network that its GPU fails moves to the CPU and
+// runs there. Statuses are the CPU back end's.
 uint32_t forwardDeviceNet(DeviceNet* net, const McnnClRunRecord& run, int32_t threads);

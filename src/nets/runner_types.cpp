@@ -18,28 +18,28 @@ constexpr NetSize kNets[] = {
 
 using In = RunnerInput;
 using Rule = LabelRule;
-constexpr RunnerType kUnsupported = {false, false, false, {}, Rule::Keep};
+constexpr RunnerType kUnsupported = {false, false, {}, Rule::Keep};
 constexpr RunnerType kTypes[] = {
-    /* 0 */ {true, false, false, {In::Picture}, Rule::Keep},
-    /* 1: two networks */ {true, false, false, {}, Rule::Keep},
-    /* 2 */ {true, true, false, {In::Picture, In::Label, In::Regions}, Rule::Background127},
-    /* 3 */ {true, true, true, {In::Picture, In::Regions, In::Prior}, Rule::Keep},
-    /* 4 */ {true, true, true, {In::Picture, In::Regions, In::Prior}, Rule::Background127},
-    /* 5 */ {true, true, false, {In::Picture, In::Label, In::Regions}, Rule::Background127},
-    /* 6 */ {true, false, true, {In::Picture, In::Label, In::Prior}, Rule::Background127},
-    /* 7 */ {true, true, false, {In::Picture, In::Regions}, Rule::Keep},
-    /* 8 */ {true, true, false, {In::Picture, In::Regions}, Rule::Keep},
+    /* 0 */ {true, false, {In::Picture}, Rule::Keep},
+    /* 1: two networks */ {true, false, {}, Rule::Keep},
+    /* 2 */ {true, true, {In::Picture, In::Label, In::Regions}, Rule::Background127},
+    /* 3 */ {true, true, {In::Picture, In::Regions, In::Prior}, Rule::Keep},
+    /* 4 */ {true, true, {In::Picture, In::Regions, In::Prior}, Rule::Background127},
+    /* 5 */ {true, true, {In::Picture, In::Label, In::Regions}, Rule::Background127},
+    /* 6 */ {true, false, {In::Picture, In::Label, In::Prior}, Rule::Background127},
+    /* 7 */ {true, true, {In::Picture, In::Regions}, Rule::Keep},
+    /* 8 */ {true, true, {In::Picture, In::Regions}, Rule::Keep},
     kUnsupported,
     kUnsupported,
-    /* 11 */ {true, false, false, {In::Picture, In::Label}, Rule::Background127},
-    /* 12 */ {true, false, false, {In::Picture, In::Label}, Rule::Background127},
+    /* 11 */ {true, false, {In::Picture, In::Label}, Rule::Background127},
+    /* 12 */ {true, false, {In::Picture, In::Label}, Rule::Background127},
     kUnsupported,
-    /* 14 */ {true, false, false, {In::Picture}, Rule::Keep},
-    /* 15 */ {true, false, false, {In::ScaledPlanes}, Rule::Keep},
-    /* 16 */ {true, false, false, {In::ScaledPlanes, In::LabelFloats}, Rule::Larger1},
+    /* 14 */ {true, false, {In::Picture}, Rule::Keep},
+    /* 15 */ {true, false, {In::ScaledPlanes}, Rule::Keep},
+    /* 16 */ {true, false, {In::ScaledPlanes, In::LabelFloats}, Rule::Larger1},
     kUnsupported,
-    /* 18 */ {true, false, false, {In::SignedPlanes, In::LabelFloats, In::RegionFloats}, Rule::Larger1},
-    /* 19 */ {true, false, false, {In::UnitPlanes}, Rule::Keep},
+    /* 18 */ {true, false, {In::SignedPlanes, In::LabelFloats, In::RegionFloats}, Rule::Larger1},
+    /* 19 */ {true, false, {In::UnitPlanes}, Rule::Keep},
 };
 
 }  // namespace

@@ -36,7 +36,7 @@ enum class LabelRule : uint8_t {
 };
 
 struct RunnerType {
-    bool supported, needsRegions, needsPrior;
+    bool supported, needsRegions;
     RunnerInput inputs[3];
     LabelRule label;
 };

@@ -7,6 +7,7 @@
 
 #include <hwy/highway.h>
 
+#include "nn/fused.h"
 #include "nn/padding.h"
 #include "nn/parallel.h"
 
@@ -47,10 +48,10 @@ template <int C>
 struct Chains {
     template <class V, class X, class W>
     static V add(V v, const X& x, const W& w, bool) {
-        for (int t = 0; t < 9; t += C) v = hn::MulAdd(w(t), x(t), v);
+        for (int t = 0; t < 9; t += C) v = fusedMulAdd(w(t), x(t), v);
         for (int c = 1; c < C; ++c) {
             V chain = hn::Mul(w(c), x(c));
-            for (int t = c + C; t < 9; t += C) chain = hn::MulAdd(w(t), x(t), chain);
+            for (int t = c + C; t < 9; t += C) chain = fusedMulAdd(w(t), x(t), chain);
             v = hn::Add(v, chain);
         }
         return v;
@@ -62,7 +63,7 @@ struct Lanes4x4 {
     static V add(V v, const X& x, const W& w, bool) {
         const auto column = [&](int i) {
             V sum = hn::Mul(w(i), x(i));
-            for (int t = i + 4; t < 16; t += 4) sum = hn::MulAdd(w(t), x(t), sum);
+            for (int t = i + 4; t < 16; t += 4) sum = fusedMulAdd(w(t), x(t), sum);
             return sum;
         };
         const V left = hn::Add(column(0), column(1));
@@ -100,7 +101,7 @@ HWY_INLINE void sumTile(D d, const Sums& sums, int channel, const float* const* 
         for (int m = 0; m < M; ++m) {
             const V w = hn::Set(d, weights[m][k]);
             for (int n = 0; n < N; ++n)
-                acc[m][n] = fused ? hn::MulAdd(w, x[n], acc[m][n]) : hn::Add(acc[m][n], hn::Mul(w, x[n]));
+                acc[m][n] = fused ? fusedMulAdd(w, x[n], acc[m][n]) : hn::Add(acc[m][n], hn::Mul(w, x[n]));
         }
     }
     for (int m = 0; m < M; ++m)
@@ -125,7 +126,7 @@ HWY_INLINE void sumChainTile(D d, const Sums& sums, int channel, const float* co
         for (int n = 0; n < N; ++n) x[n] = hn::LoadU(d, in[n] + ptrdiff_t(sums.offsets[k]));
         for (int m = 0; m < M; ++m) {
             const V w = hn::Set(d, weights[m][k]);
-            for (int n = 0; n < N; ++n) to[m][n] = hn::MulAdd(w, x[n], to[m][n]);
+            for (int n = 0; n < N; ++n) to[m][n] = fusedMulAdd(w, x[n], to[m][n]);
         }
     };
     for (int k = 0; k < sums.count; k += 9) {

@@ -262,8 +262,9 @@ def spoil(picture, r, size):
 
 
 class Masks:
-    def __init__(self, folder, size):
-        self.size, side = size, int(1.6 * size)
+    def __init__(self, folder, size, framed):
+        """framed: the network also gets what the subject detector frames."""
+        self.size, self.framed, side = size, framed, int(1.6 * size)
         groups = collections.defaultdict(list)
         for file in sorted(glob.glob(f'{folder}/masks/img/*')):
             picture = read_picture(file, side)
@@ -285,15 +286,16 @@ class Masks:
         if r.random() < .5:
             edges = [r.uniform(0, .08) for _ in range(4)]
             cut = width * edges[0], height * edges[1], width * (1 - edges[2]), height * (1 - edges[3])
-        elif self.size == PhotoPerson.size and r.random() < .6:
-            margins = [.1 * max(w, h) * r.uniform(-.3, 2.2) for _ in range(4)]  # as the subject detector frames it
+        elif self.framed and r.random() < .6:
+            margins = [.1 * max(w, h) * r.uniform(-.3, 2.2) for _ in range(4)]
             cut = (max(0, x0 - margins[0]), max(0, y0 - margins[1]), min(width, x1 + margins[2]),
                    min(height, y1 + margins[3]))
         else:
             wide = max(24, max(w, .45 * h) * np.exp(r.uniform(np.log(.7), np.log(2.5))) * r.uniform(.85, 1.2))
             wide = min(width, wide)
             high = min(height, max(24, wide * r.uniform(.75, 1.4)))
-            cx, cy = x0 + w * r.uniform(.3, .7), y0 + (min(h, high) * r.uniform(.3, .6) if r.random() < .7 else h * r.random())
+            cx = x0 + w * r.uniform(.3, .7)
+            cy = y0 + (min(h, high) * r.uniform(.3, .6) if r.random() < .7 else h * r.random())
             left, top = min(max(0, cx - wide / 2), width - wide), min(max(0, cy - high / 2), height - high)
             cut = left, top, left + wide, top + high
         # Not RGBA: resizing would blacken what is outside the mask.
@@ -368,9 +370,10 @@ class Boxes:
         self.pictures = [(np.asarray(read_picture(file, side)),
                           np.array(boxes.get(os.path.basename(file), []), np.float32).reshape(-1, 4))
                          for file in sorted(glob.glob(f'{folder}/boxes/img/*'))]
-        # Pictures of one person that have a mask have a box, too.
+        # Sources that come without boxes show one person a picture: the mask tells where.
+        sources = {name.split('_')[0] for name in boxes}
         for file in sorted(glob.glob(f'{folder}/masks/img/*')):
-            if os.path.basename(file) in boxes or name_of(file).startswith('hv'):
+            if name_of(file).split('_')[0] in sources:
                 continue
             mask = Image.open(f'{folder}/masks/mask/{name_of(file)}.png').convert('L')
             box = mask.point(lambda v: 255 * (v > 128)).getbbox()
@@ -378,10 +381,10 @@ class Boxes:
                 self.pictures.append((np.asarray(read_picture(file, side)),
                                       np.float32([box]) / np.float32([*mask.size, *mask.size])))
 
-    def variant(self, r):
+    def part(self, r, size):
         """The picture or a part around a subject, in the middle of a gray square, as the library shows it."""
         pixels, boxes = r.choice(self.pictures)
-        size, (height, width) = self.size, pixels.shape[:2]
+        height, width = pixels.shape[:2]
         boxes = boxes * [width, height, width, height]
         left, top, wide, high = 0, 0, width, height
         if len(boxes) and r.random() < .6:
@@ -398,23 +401,39 @@ class Boxes:
         w, h = [min(size, max(8, round(side * scale))) for side in (wide, high)]
         picture = Image.fromarray(pixels).resize((w, h), r.choice([Image.NEAREST, Image.BILINEAR]),
                                                  (left, top, left + wide, top + high))
-        if r.random() < .7:
+        if r.random() < .8:
             picture = tint(picture, r)
-        if r.random() < .06:
+        if r.random() < .1:
             picture = picture.convert('L').convert('RGB')
         x, y = (size - w) // 2, (size - h) // 2
-        out = np.full((size, size, 4), 128, np.uint8)
-        out[y:y + h, x:x + w, :3] = picture
+        out = np.full((size, size, 3), 128, np.uint8)
+        out[y:y + h, x:x + w] = picture
 
         whole = (boxes - [left, top, left, top]) * scale
         seen = np.clip(whole, 0, [w, h, w, h])
         sides, sides_whole = [(b[:, 2:] - b[:, :2]).clip(0) for b in (seen, whole)]
-        seen = seen[(sides.prod(1) > .35 * sides_whole.prod(1)) & (sides.max(1) > .12 * size)][:self.most] + [x, y, x, y]
+        seen = seen[(sides.prod(1) > .35 * sides_whole.prod(1)) & (sides.max(1) > .12 * self.size)] + [x, y, x, y]
         if r.random() < .5:
-            out = out[:, ::-1].copy()
-            seen = np.stack([size - seen[:, 2], seen[:, 1], size - seen[:, 0], seen[:, 3]], 1)
-        out[..., 3] = 0
-        out[0, :4 * len(seen), 3] = np.clip(seen, 0, 255).round().ravel()
+            out, seen = out[:, ::-1], np.stack([size - seen[:, 2], seen[:, 1], size - seen[:, 0], seen[:, 3]], 1)
+        return out, seen
+
+    def variant(self, r):
+        """One picture, or four beside each other."""
+        out, half = np.zeros((self.size, self.size, 4), np.uint8), self.size // 2
+        if r.random() < .25:
+            boxes = []
+            for x, y in ((0, 0), (half, 0), (0, half), (half, half)):
+                out[y:y + half, x:x + half, :3], found = self.part(r, half)
+                boxes.append(found + [x, y, x, y])
+            boxes = np.concatenate(boxes)
+        else:
+            out[..., :3], boxes = self.part(r, self.size)
+        if r.random() < .3:  # something in front
+            w, h = [int(self.size * r.uniform(.05, .3)) for _ in range(2)]
+            x, y = r.randrange(self.size - w), r.randrange(self.size - h)
+            out[y:y + h, x:x + w, :3] = [r.randrange(256) for _ in range(3)]
+        boxes = boxes[:self.most]
+        out[0, :4 * len(boxes), 3] = np.clip(boxes, 0, 255).round().ravel()
         return out
 
     @classmethod
@@ -433,8 +452,8 @@ class Boxes:
                     grid = Subject.grids[a // 3]
                     cx, cy = (x0 + x1) / 2 / Subject.size * grid, (y0 + y1) / 2 / Subject.size * grid
                     column, row = min(grid - 1, int(cx)), min(grid - 1, int(cy))
-                    targets[a // 3][i, a % 3, row, column] = (cx - column, cy - row, np.log(w / anchors[a][0]),
-                                                             np.log(h / anchors[a][1]), 1, 2 - w * h / Subject.size ** 2)
+                    targets[a // 3][i, a % 3, row, column] = (cx - column, cy - row, *np.log([w, h] / anchors[a]), 1,
+                                                             2 - w * h / Subject.size ** 2)
 
         def entropy(scores, truth):
             return F.binary_cross_entropy_with_logits(scores, truth, reduction='none')
@@ -449,7 +468,8 @@ class Boxes:
             scores, truth = scores[there > 0], truth[there > 0]
             centre = entropy(scores[:, :2], truth[:, :2]).sum(1)
             extent = F.smooth_l1_loss(scores[:, 2:4], truth[:, 2:4], reduction='none', beta=.1).sum(1)
-            total = total + ((centre + 2 * extent) * truth[:, 5] + .1 * entropy(scores[:, 5], truth[:, 4])).sum() / count
+            kind = .1 * entropy(scores[:, 5], truth[:, 4])
+            total = total + ((centre + 2 * extent) * truth[:, 5] + kind).sum() / count
         return total
 
 
@@ -504,7 +524,8 @@ def train(worker, args, net, data, minutes, is_last, shared, gate):
         second.copy_(common[2 * count:-1])
         done = min(1, float(common[-1]))
         if worker == 0 and (step % 200 == 0 or done == 1):
-            print(f'{step * args.batch * args.processes} pictures, {done * minutes:.1f} minutes, loss {mean:.4f}', flush=True)
+            seen = step * args.batch * args.processes
+            print(f'{seen} pictures, {done * minutes:.1f} minutes, loss {mean:.4f}', flush=True)
             torch.save({key: value.clone() for key, value in net.state_dict().items()}, args.out + '.pt')
 
 
@@ -532,7 +553,10 @@ def main():
         stages = [(int(size), float(share)) for size, share in (stage.split(':') for stage in args.stages.split(','))]
     context = torch.multiprocessing.get_context('fork')
     for size, share in stages:
-        data = (Boxes if args.net == 'subject' else Masks)(args.pictures, size)
+        if args.net == 'subject':
+            data = Boxes(args.pictures, size)
+        else:
+            data = Masks(args.pictures, size, args.net == 'photo')
         shared = torch.zeros(args.processes, 3 * sum(p.numel() for p in net.parameters()) + 1).share_memory_()
         minutes = args.minutes * share / sum(share for _, share in stages)
         rest = args, net, data, minutes, (size, share) == stages[-1], shared, context.Barrier(args.processes)

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include <hwy/highway.h>
+#include "nn/fused.h"
 
 template <class Function>
 void mapValues(const float* in, float* out, int32_t count, const Function& function) {
@@ -17,7 +17,7 @@ inline void multiplyAdd(const float* in, float* out, int32_t count, float scale,
     const auto run = [&](auto d, int32_t i, int32_t end) {
         const int32_t lanes = int32_t(hn::Lanes(d));
         const auto factor = hn::Set(d, scale), term = hn::Set(d, offset);
-        for (; i + lanes <= end; i += lanes) hn::StoreU(hn::MulAdd(factor, hn::LoadU(d, in + i), term), d, out + i);
+        for (; i + lanes <= end; i += lanes) hn::StoreU(fusedMulAdd(factor, hn::LoadU(d, in + i), term), d, out + i);
         return i;
     };
     run(hn::CappedTag<float, 1>(), run(hn::ScalableTag<float>(), 0, count), count);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "nn/blob_reader.h"
+#include "nn/opencl/net_cl.h"
 
 namespace {
 
@@ -78,15 +79,20 @@ cl_int mcOclEnvCreate(McnnClEnv* env) {
     hints.push_back(0);
     env->context = ClContext(
         clApi()->CreateContext(hints.size() > 1 ? hints.data() : nullptr, 1, &env->device, nullptr, nullptr, &status));
-    if (!env->context) return status;
+    if (!env->context) return status ? status : CL_INVALID_CONTEXT;
     env->queue = ClQueue(clApi()->CreateCommandQueue(env->context.get(), env->device, 0, &status));
-    return env->queue ? CL_SUCCESS : status;
+    return env->queue ? CL_SUCCESS : status ? status : CL_INVALID_COMMAND_QUEUE;
 }
 
 }  // namespace
 
 McnnClEnv::~McnnClEnv() {
     if (queue) clApi()->Finish(queue.get());
+}
+
+bool mcHasGpu_cl() {
+    cl_device_id device;
+    return clApi() && findGpu(&device) == CL_SUCCESS;
 }
 
 uint32_t acquireClEnv(std::shared_ptr<McnnClEnv>* env) {
@@ -141,7 +147,7 @@ uint32_t McnnClEnv::buildProgram(const char* source, const std::string& options,
     if (!common || !text) return uint32_t(CL_INVALID_PROGRAM);
     const char* texts[] = {common, text};
     ClProgram program(clApi()->CreateProgramWithSource(context.get(), 2, texts, nullptr, &status));
-    if (!program) return uint32_t(status);
+    if (!program) return uint32_t(status ? status : CL_INVALID_PROGRAM);
     status = clApi()->BuildProgram(program.get(), 1, &device, allOptions.c_str(), nullptr, nullptr);
     if (status != CL_SUCCESS) {
         char log[1000] = "";
@@ -157,6 +163,7 @@ uint32_t McnnClEnv::buildProgram(const char* source, const std::string& options,
         if (clApi()->GetProgramInfo(program.get(), CL_PROGRAM_BINARIES, sizeof data, &data, nullptr) != CL_SUCCESS)
             binary.clear();
     }
+    if (NoCompiling::alive) return uint32_t(CL_COMPILER_NOT_AVAILABLE);  // it's there the next time
     *out = std::move(program);
     return CL_SUCCESS;
 }

@@ -29,7 +29,7 @@ void addLaunch(McnnClNet& net, const ClKernel& kernel, const McnnTensorSlot& ran
     ClStep step;
     cl_int status = CL_SUCCESS;
     step.kernel = ClKernelObject(clApi()->CreateKernel(program, kernel.name, &status));
-    check(uint32_t(status));
+    check(uint32_t(step.kernel ? CL_SUCCESS : status ? status : CL_INVALID_KERNEL));
 
     cl_uint index = 0;
     for (const ClArg& arg : args)
