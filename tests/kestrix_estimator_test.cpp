@@ -136,13 +136,16 @@ TEST(KestrixEstimator, ImageDegreesSnapToQuarterTurns) {
 }
 
 TEST(KestrixEstimator, TellsNearFromFarFromTheFirstFrameOn) {
-    const Estimator ctx = makeEstimator();
-    FramePair pair;
-    ASSERT_EQ(run(ctx, pair), 0);
-    EXPECT_LE(kxDepthGetMinDisparity(ctx.get()), kFar);
-    EXPECT_GE(kxDepthGetMaxDisparity(ctx.get()), kNear);
-    EXPECT_LT(misplaced(ctx, 0, 0), 0.01);
-    EXPECT_EQ(kxDepthCheckDisparitySpread(ctx.get(), 0, 0), 1);
+    for (const uint32_t format : {PIXFMT_NV21, PIXFMT_GRAY}) {
+        const Estimator ctx = makeEstimator();
+        FramePair pair;
+        pair.main.image.format = pair.aux.image.format = format;
+        ASSERT_EQ(run(ctx, pair), 0);
+        EXPECT_LE(kxDepthGetMinDisparity(ctx.get()), kFar);
+        EXPECT_GE(kxDepthGetMaxDisparity(ctx.get()), kNear);
+        EXPECT_LT(misplaced(ctx, 0, 0), 0.01) << format;
+        EXPECT_EQ(kxDepthCheckDisparitySpread(ctx.get(), 0, 0), 1);
+    }
 }
 
 TEST(KestrixEstimator, RefusesWhatItCantUse) {
@@ -153,6 +156,9 @@ TEST(KestrixEstimator, RefusesWhatItCantUse) {
     ImageDesc gray = pair.aux.image;
     gray.format = PIXFMT_GRAY;
     EXPECT_EQ(kxDepthProcess(ctx.get(), &pair.main.image, &gray, 0, 0), 1);
+    ImageDesc packed = pair.aux.image;
+    packed.format = PIXFMT_YUYV;
+    EXPECT_EQ(kxDepthProcess(makeEstimator(kWidth, kHeight, nullptr, nullptr, 1).get(), &packed, &packed, 0, 0), 1);
 
     // Nothing to rectify by; the next frame tries again.
     FramePair flat;

@@ -64,7 +64,7 @@ struct KxDepthContext {
     std::atomic<uint32_t> jobFinished{1};  // 0 while a job runs; the worker's last write
     KxJobInput job;
     std::vector<uint8_t> mainJobPlane, auxJobPlane;  // gray, job size
-    ImageDesc mainWorkColour = {};                   // job size, three bytes a pixel
+    ImageDesc mainWorkColour = {};                   // job size, three bytes a pixel; one for gray frames
     std::vector<uint8_t> mainWorkColourPixels;
     std::vector<uint8_t> jobMap;  // the result, job size
     // Memory of the temporal blend, one entry (colour: three bytes) a block; valid once a job has filled it.

@@ -222,6 +222,8 @@ void kxDepthReset(KxDepthContext* ctx) {
     ctx->faceCount = -1;
 }
 
+bool kxDepthBusy(const KxDepthContext* ctx) { return ctx->jobFinished.load(std::memory_order_acquire) == 0; }
+
 ImageDesc* kxDepthGetDisparityImage(KxDepthContext* ctx) { return &ctx->disparityImage; }
 int32_t kxDepthGetMaxDisparity(const KxDepthContext* ctx) { return ctx->disparityMax; }
 int32_t kxDepthGetMinDisparity(const KxDepthContext* ctx) { return ctx->disparityMin; }

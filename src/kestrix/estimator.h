@@ -54,13 +54,16 @@ void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees);
 // Copies the faces for the jobs to come.
 void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces);
 
-// One frame pair of the sizes given at creation and of one format. 0; 1 for a null argument, different formats or an
-// estimator without calibration; 2 when the views can't be rectified; -1 without memory. flags: 0; with bit 0 set no
-// output map is made. The last argument is not used.
+// One frame pair of the sizes given at creation and of one format: BGR24, RGB24, gray, NV12, NV21 or YV12. 0; 1 for a
+// null argument, different or other formats or an estimator without calibration; 2 when the views can't be rectified;
+// -1 without memory. flags: 0; with bit 0 set no output map is made. The last argument is not used.
 int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float unused);
 
 // Forgets the scene and keeps calibration and sizes. Never waits.
 void kxDepthReset(KxDepthContext* ctx);
+
+// True while a map is being worked out in the background: kxDepthDestroy would wait.
+bool kxDepthBusy(const KxDepthContext* ctx);
 
 // The map, gray, at the work size; it belongs to the estimator and changes with each kxDepthProcess.
 ImageDesc* kxDepthGetDisparityImage(KxDepthContext* ctx);

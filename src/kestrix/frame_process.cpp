@@ -144,8 +144,8 @@ void followingMap(KxDepthContext* ctx) {
 
 int32_t process(KxDepthContext* ctx, uint32_t flags) {
     const uint32_t format = ctx->mainInput->format;
-    const bool packed = format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
-    ctx->rectifiedMainColour.format = ctx->rectifiedAuxColour.format = packed ? format : uint32_t(PIXFMT_YUV24);
+    const bool kept = format == PIXFMT_BGR24 || format == PIXFMT_RGB24 || format == PIXFMT_GRAY;
+    ctx->rectifiedMainColour.format = ctx->rectifiedAuxColour.format = kept ? format : uint32_t(PIXFMT_YUV24);
     ctx->colourInput = format != PIXFMT_GRAY;
 
     // After a reset a job of the old scene may still run.
@@ -174,7 +174,7 @@ void kxDepthWaitForJob(KxDepthContext* ctx) {
 }
 
 int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float) {
-    if (!ctx || !main || !aux || main->format != aux->format) return 1;
+    if (!ctx || !main || !aux || main->format != aux->format || !kxCanRemap(main->format)) return 1;
     if (ctx->jobWidth == 0) return 1;  // no calibration yet
     ctx->mainInput = main;
     ctx->auxInput = aux;

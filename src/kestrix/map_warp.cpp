@@ -118,10 +118,12 @@ void kxDepthPostProcess(KxDepthContext* ctx) {
 }
 
 void kxDepthPrepareStrides(KxDepthContext* ctx) {
-    ctx->mainWorkColour.format = ctx->rectifiedMainColour.format;
-    ctx->mainWorkColour.pitch[0] = 3 * ctx->mainWorkColour.width;
-    ctx->auxWorkImage.format = ctx->rectifiedAuxColour.format;
-    ctx->auxWorkImage.pitch[0] = 3 * ctx->auxWorkImage.width;
+    auto prepare = [](ImageDesc& image, uint32_t format) {
+        image.format = format;
+        image.pitch[0] = (format == PIXFMT_GRAY ? 1 : 3) * image.width;
+    };
+    prepare(ctx->mainWorkColour, ctx->rectifiedMainColour.format);
+    prepare(ctx->auxWorkImage, ctx->rectifiedAuxColour.format);
 }
 
 void kxRectifyWorkPair(KxDepthContext* ctx) {

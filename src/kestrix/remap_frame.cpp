@@ -45,11 +45,13 @@ inline int boxSum(const uint8_t* p, int64_t pitch, int step) { return p[0] + p[s
 
 }  // namespace
 
+bool kxCanRemap(uint32_t format) { return isColour(format) || hasLumaPlane(format) || format == PIXFMT_GRAY; }
+
 void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t height, const float* tableX,
                   const float* tableY, int32_t, ParallelEngine*) {
     const int64_t count = int64_t(width) * height, pitch = src->pitch[0];
     const bool colour = isColour(src->format);
-    if (!colour && !hasLumaPlane(src->format) && src->format != PIXFMT_GRAY) return;
+    if (!kxCanRemap(src->format)) return;
     if (src->width < 4 || src->height < 4) {
         std::memset(dst, 0, count);
         return;

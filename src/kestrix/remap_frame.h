@@ -6,6 +6,9 @@
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
 
+// Whether frames of this format can be read: BGR24, RGB24, gray, NV12, NV21 and YV12.
+bool kxCanRemap(uint32_t format);
+
 // The frame's brightness at each table position: the mean of 4 x 4 luma pixels (positions outside take the border), of
 // 2 x 2 gray ones or of 2 x 2 x 3 colour bytes (0 outside). dst and the tables have width x height entries without row
 // padding. Other formats write nothing. Step and pool change nothing.

@@ -23,7 +23,7 @@ int solveCubic(double c3, double c2, double c1, double c0, double roots[3]) {
                 roots[k] = -2 * std::sqrt(std::max(Q, 0.0)) * std::cos((angle + k * 2 * M_PI) / 3) - a / 3;
             return 3;
         }
-        double A = std::cbrt(std::sqrt(-left) + std::abs(R));
+        double A = std::pow(std::sqrt(-left) + std::abs(R), 1.0 / 3);  // std::cbrt rounds differently on Arm and x86
         if (R > 0) A = -A;
         roots[0] = A + Q / A - a / 3;
         return 1;

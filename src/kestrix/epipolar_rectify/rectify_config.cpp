@@ -87,7 +87,8 @@ int32_t kxRotationSetup(KxMatrix3* mainH, KxMatrix3* auxH, const KxCameraParams*
     *mainH = *auxH = KxMatrix3::Identity();
     if (!params) return 0;
     const double t0 = params->translation[0], t1 = params->translation[1], t2 = params->translation[2];
-    const double across = std::hypot(t0, t1), length = std::hypot(across, t2);
+    // std::hypot rounds differently on Arm and x86.
+    const double across = std::sqrt(t0 * t0 + t1 * t1), length = std::sqrt(across * across + t2 * t2);
     if (!(across > 0)) return 0;  // one camera behind the other: nothing to turn them to
     // The baseline becomes the x axis.
     KxMatrix3 tilt, roll;
