@@ -80,9 +80,9 @@ TEST(PortraitImage, ReductionTakesTheMeanOfEachArea) {
         uint32_t format;
         int width, height, toWidth, toHeight;
     } cases[] = {
-        {PIXFMT_NV21, 800, 600, 320, 320}, {PIXFMT_NV21, 64, 48, 32, 24},     {PIXFMT_NV12, 1032, 520, 516, 260},
+        {PIXFMT_NV21, 800, 600, 320, 320}, {PIXFMT_NV21, 64, 48, 32, 24},       {PIXFMT_NV12, 1032, 520, 516, 260},
         {PIXFMT_NV21, 101, 99, 48, 48},    {PIXFMT_BGR24, 1001, 323, 320, 320}, {PIXFMT_BGR24, 33, 4790, 8, 320},
-        {PIXFMT_YUYV, 66, 40, 20, 20},     {PIXFMT_I420, 66, 40, 20, 20},     {PIXFMT_NV21, 40, 40, 40, 40},
+        {PIXFMT_YUYV, 66, 40, 20, 20},     {PIXFMT_I420, 66, 40, 20, 20},       {PIXFMT_NV21, 41, 39, 41, 39},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << c.format << std::dec << " " << c.width << " x " << c.height);
@@ -131,8 +131,9 @@ TEST(PortraitImage, ResizesEveryFormatItKnows) {
             std::memset(source.plane[p], 40 + p, size_t(source.pitch[p]) * (12 >> f.plane[p].shiftY));
         EXPECT_EQ(pmaskResizeImage(nullptr, nullptr, &source, &result), 0u);
         for (int p = 0; p < f.planes; ++p)
-            EXPECT_EQ(result.plane[p][((40 >> f.plane[p].shiftY) - 1) * result.pitch[p] + (36 >> f.plane[p].shiftX) - 1],
-                      40 + p)
+            EXPECT_EQ(
+                result.plane[p][((40 >> f.plane[p].shiftY) - 1) * result.pitch[p] + (36 >> f.plane[p].shiftX) - 1],
+                40 + p)
                 << format;
         pmaskFreeImage(nullptr, &source);
         pmaskFreeImage(nullptr, &result);
@@ -161,12 +162,18 @@ TEST(PortraitImage, TurnsAreUndone) {
         for (uint32_t code = 0; code <= 5; ++code) {
             const bool turned = code == 2 || code == 3;
             Plane there(turned ? 5 : 7, turned ? 7 : 5, bytes), back(7, 5, bytes);
-            EXPECT_EQ(pmaskRotateImage(nullptr, source.data(), 7, 5, source.pitch, bytes, there.data(), there.pitch, code, 0), 0u);
+            EXPECT_EQ(
+                pmaskRotateImage(nullptr, source.data(), 7, 5, source.pitch, bytes, there.data(), there.pitch, code, 0),
+                0u);
             EXPECT_TRUE(there.is([&](int x, int y, int c) {
-                return code == 2 ? source.at(y, x, c) : code == 3 ? source.at(6 - y, x, c)
-                     : code == 4 ? source.at(x, 4 - y, c) : source.at(x, y, c);
+                return code == 2   ? source.at(y, x, c)
+                       : code == 3 ? source.at(6 - y, x, c)
+                       : code == 4 ? source.at(x, 4 - y, c)
+                                   : source.at(x, y, c);
             }));
-            EXPECT_EQ(pmaskRotateImage(nullptr, there.data(), there.width, there.height, there.pitch, bytes, back.data(), back.pitch, code, 1), 0u);
+            EXPECT_EQ(pmaskRotateImage(nullptr, there.data(), there.width, there.height, there.pitch, bytes,
+                                       back.data(), back.pitch, code, 1),
+                      0u);
             EXPECT_TRUE(back.is([&](int x, int y, int c) { return source.at(x, y, c); })) << code;
         }
     }

@@ -27,7 +27,8 @@ TEST(PortraitLight, KeepsTheSubjectAndDarkensTheRest) {
     for (const cv::Size size : {cv::Size(64, 48), cv::Size(1920, 1080), cv::Size(101, 75), cv::Size(1, 1)})
         for (const uint32_t format : {PIXFMT_NV12, PIXFMT_NV21}) {
             SCOPED_TRACE(size.width);
-            Picture source(format, size.width, size.height, true, true), out(format, size.width, size.height, false, true);
+            Picture source(format, size.width, size.height, true, true),
+                out(format, size.width, size.height, false, true);
             Plane mask = Plane::noise(size.width, size.height, 1, 3);
             const ImageDesc maskImage = {PIXFMT_GRAY, size.width, size.height, {mask.data()}, {mask.pitch}};
             Light light;

@@ -144,7 +144,8 @@ TEST(PortraitMask, LandmarksAndHintsAddToThePerson) {
 }
 
 TEST(PortraitMask, AnswersWhatIsMissing) {
-    const scene::Image photo = halfBlue(64, 48), bgr = halfBlue(64, 48, PIXFMT_BGR24), nv12 = halfBlue(64, 48, PIXFMT_NV12);
+    const scene::Image photo = halfBlue(64, 48), bgr = halfBlue(64, 48, PIXFMT_BGR24),
+                       nv12 = halfBlue(64, 48, PIXFMT_NV12);
     scene::Image out(PIXFMT_GRAY, 64, 48), small(PIXFMT_GRAY, 32, 48);
     Mask mask;
     PortraitMaskContext* c = mask.context;

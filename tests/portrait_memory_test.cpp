@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "nets/gpu_trial.h"
 #include "portrait/lighting/light_engine.h"
 #include "portrait/mask_pipeline.h"
 #include "support/scene.h"
@@ -75,7 +76,12 @@ TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
     scene::Image mask(PIXFMT_GRAY, 320, 240), lit(PIXFMT_NV21, 320, 240);
     FaceRect face = {120, 20, 180, 80};
     const PortraitFaceInfo faces = {1, &face, nullptr, 0};
-    const auto find = [&] { return findPerson(photo.desc, 3, faces, &mask.desc); };
+    const auto find = [&] {
+        PortraitMask context;
+        return findPerson(context, photo.desc, 3, faces, &mask.desc);
+    };
+    ASSERT_EQ(find(), 0u);
+    finishGpuTrials();  // a network that moves to the GPU answers a little differently, and takes memory
     ASSERT_EQ(find(), 0u);
     const cv::Mat good = copyOf(mask.desc);
 

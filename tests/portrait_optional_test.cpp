@@ -22,10 +22,10 @@ void paint(Plane& p, int x, int y, int width, int height, uint8_t value) {
 
 TEST(PortraitOptional, RegionsAreKeptBySize) {
     Plane mask(100, 50);
-    paint(mask, 0, 0, 25, 20, 255);    // 10 %
-    paint(mask, 30, 0, 15, 10, 255);   // 3 %
-    paint(mask, 60, 0, 5, 5, 255);     // 0.5 %
-    paint(mask, 10, 10, 2, 2, 0);      // a hole
+    paint(mask, 0, 0, 25, 20, 255);   // 10 %
+    paint(mask, 30, 0, 15, 10, 255);  // 3 %
+    paint(mask, 60, 0, 5, 5, 255);    // 0.5 %
+    paint(mask, 10, 10, 2, 2, 0);     // a hole
     Plane kept(100, 50), cleaned = mask;
     EXPECT_EQ(pmaskKeepMainBlobs(nullptr, mask.data(), 100, 50, mask.pitch, 0, kept.data(), kept.pitch), 0u);
     EXPECT_TRUE(kept.is([&](int x, int y, int) { return x >= 30 && x < 45 ? 0 : mask.at(x, y); }));
@@ -71,17 +71,16 @@ TEST(PortraitOptional, Arithmetic) {
             [](int u, int v, int before) { return v ? std::min(u, before) : before; });
         run([&](ImageDesc* out) { return pmaskThreshold(pool, out, 102); },
             [](int, int, int before) { return before < 102 ? 0 : 255; });
-        run([&](ImageDesc* out) { return pmaskSigmoid(nullptr, pool, 24, out); }, [](int, int, int before) {
-            return int(255.0f * (1 / (1 + std::exp(-(float((before - 128) * 24) / 255.0f)))));
-        });
+        run([&](ImageDesc* out) { return pmaskSigmoid(nullptr, pool, 24, out); },
+            [](int, int, int before) {
+                return int(255.0f * (1 / (1 + std::exp(-(float((before - 128) * 24) / 255.0f)))));
+            });
     });
 }
 
 // In an unsure mask, a pixel that differs from the colour around it becomes background.
 TEST(PortraitOptional, ColourTellsBackgroundFromSubject) {
-    const struct {
-        int spread, expected;
-    } cases[] = {{0, 100}, {10, 100}, {11, 137}, {108, 240}, {180, 240}};
+    const struct { int spread, expected; } cases[] = {{0, 100}, {10, 100}, {11, 137}, {108, 240}, {180, 240}};
     for (const auto& c : cases) {
         Plane guide(200, 200, 3, 50), mask(200, 200, 1, 100);
         guide.row(100)[300] = uint8_t(50 + c.spread);

@@ -144,38 +144,67 @@ TEST(TvErrors, AreLoggedAndThrown) {
         const char* message;
     } cases[] = {
         {[&] { fixed.create(3, 2, kByte); }, -972, 82, "    Try to re-create fixed Mat: 2x2 => 3x2"},
-        {[&] { Mat(bytes, Range{5, 9}, Range::all()); }, -973, 18,
+        {[&] {
+             Mat(bytes, Range{5, 9}, Range::all());
+         },
+         -973, 18,
          "    Assert code: 0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows"},
-        {[&] { Mat(bytes, Range::all(), Range{5, 4}); }, -973, 26,
+        {[&] {
+             Mat(bytes, Range::all(), Range{5, 4});
+         },
+         -973, 26,
          "    Assert code: 0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols"},
-        {[&] { Mat(bytes, Rect{7, 0, 2, 2}); }, -973, 50, "    Assert code: roi.inSize(m.cols, m.rows)"},
+        {[&] {
+             Mat(bytes, Rect{7, 0, 2, 2});
+         },
+         -973, 50, "    Assert code: roi.inSize(m.cols, m.rows)"},
         {[&] { bytes.t(); }, -977, 240, "    "},
         {[&] { borderInterpolate(1, 5, BORDER_REPLICATE); }, -997, 33, "    Unknown/unsupported border type"},
-        {[&] { copyMakeBorder(bytes, bytes, 1, 1, 1, 1, BORDER_WRAP, value); }, -973, 182, "    Assert code: &src != &dst"},
+        {[&] { copyMakeBorder(bytes, bytes, 1, 1, 1, 1, BORDER_WRAP, value); }, -973, 182,
+         "    Assert code: &src != &dst"},
         {[&] { copyMakeBorder(bytes, out, 1, 1, 1, 1, BORDER_TRANSPARENT, value); }, -973, 154,
          "    Assert code: borderType != BORDER_TRANSPARENT"},
         {[&] { scalarToRawData(value, out.data, makeType(kU8, 5), 5); }, -973, 135, "    Assert code: cn <= 4"},
         {[&] { scalarToRawData(value, out.data, kUserDepth, 1); }, -976, 153, "    "},
-        {[&] { boxFilter(Mat(8, 8, kS8), out, {3, 3}); }, -973, 445, "    Assert code: func != 0"},
+        {[&] {
+             boxFilter(Mat(8, 8, kS8), out, {3, 3});
+         },
+         -973, 445, "    Assert code: func != 0"},
         {[&] { medianBlur(bytes, out, 4); }, -973, 376, "    Assert code: (ksize % 2 == 1) && (ksize > 0)"},
         {[&] { medianBlur(floats, out, 7); }, -973, 384, "    Assert code: src0.depth() == 0"},
         {[&] { medianBlur(bytes, out, 5); }, -975, 397, "    Fast median filter (3x3/5x5) is not implemented"},
-        {[&] { resize(none, out, Size{2, 2}, INTER_LINEAR); }, -973, 730,
-         "    Assert code: ssize.area() > 0 && dsize.area() > 0"},
+        {[&] {
+             resize(none, out, Size{2, 2}, INTER_LINEAR);
+         },
+         -973, 730, "    Assert code: ssize.area() > 0 && dsize.area() > 0"},
         {[&] { resize(bytes, out, INTER_LINEAR, 0, 1); }, -973, 742,
          "    Assert code: ssize.area() > 0 && fx > 0 && fy > 0"},
         {[&] { resize(bytes, out, INTER_LINEAR, 0.01, 1); }, -973, 745, "    Assert code: dsize.area() > 0"},
-        {[&] { resizeImpl(bytes, out, {8, 0}, {2, 2}, INTER_LINEAR, 1, 1); }, -973, 662,
-         "    Assert code: ssize.cast<double>().contains(soffset)"},
-        {[&] { resize(bytes, out, Size{3, 3}, 7); }, -997, 720, "    Unknown interpolation method"},
-        {[&] { resize(Mat(8, 8, kU16), out, Size{3, 3}, INTER_LINEAR); }, -973, 184, "    Assert code: func != 0"},
-        {[&] { resize(Mat(8, 8, kS32), out, Size{4, 4}, INTER_AREA); }, -973, 413, "    Assert code: func != 0"},
-        {[&] { resize(Mat(8, 8, kS32), out, Size{3, 3}, INTER_AREA); }, -973, 644, "    Assert code: func != 0 && cn <= 4"},
-        {[&] { createGuidedFilter(floats, 1, 1); }, -973, 538,
-         "    Assert code: !guide.empty() && guide.depth() == 0"},
+        {[&] {
+             resizeImpl(bytes, out, {8, 0}, {2, 2}, INTER_LINEAR, 1, 1);
+         },
+         -973, 662, "    Assert code: ssize.cast<double>().contains(soffset)"},
+        {[&] {
+             resize(bytes, out, Size{3, 3}, 7);
+         },
+         -997, 720, "    Unknown interpolation method"},
+        {[&] {
+             resize(Mat(8, 8, kU16), out, Size{3, 3}, INTER_LINEAR);
+         },
+         -973, 184, "    Assert code: func != 0"},
+        {[&] {
+             resize(Mat(8, 8, kS32), out, Size{4, 4}, INTER_AREA);
+         },
+         -973, 413, "    Assert code: func != 0"},
+        {[&] {
+             resize(Mat(8, 8, kS32), out, Size{3, 3}, INTER_AREA);
+         },
+         -973, 644, "    Assert code: func != 0 && cn <= 4"},
+        {[&] { createGuidedFilter(floats, 1, 1); }, -973, 538, "    Assert code: !guide.empty() && guide.depth() == 0"},
         {[&] { createFastGuidedFilter(bytes, 3, 2, 1); }, -973, 1147, "    Assert code: radius % scale == 0"},
         {[&] { createFastGuidedFilter(bytes, -2, 2, 1); }, -973, 551, "    Assert code: radius_ >= 0 && eps_ >= 0"},
-        {[&] { createGuidedFilter(bytes, 1, std::numeric_limits<double>::quiet_NaN()); }, -973, 551, "    Assert code: radius_ >= 0 && eps_ >= 0"},
+        {[&] { createGuidedFilter(bytes, 1, std::numeric_limits<double>::quiet_NaN()); }, -973, 551,
+         "    Assert code: radius_ >= 0 && eps_ >= 0"},
         {[&] { createGuidedFilter(bytes, 1, 1)->filter(none, out, -1); }, -973, 792,
          "    Assert code: src.depth() == 0 && src.size() == _size"},
         {[&] { createGuidedFilter(pair, 1, 1)->filter(bytes, out, -1); }, -975, 940, "    "},

@@ -84,7 +84,7 @@ int largestDifference(const cv::Mat& a, const cv::Mat& b) { return int(cv::norm(
 TEST(TvBorder, FillsTheBandFromWithin) {
     const struct {
         int p, len, type, expected;
-    } positions[] = {{-1, 5, BORDER_REFLECT, 0}, {-1, 5, BORDER_REFLECT_101, 1}, {5, 5, BORDER_REFLECT, 4},
+    } positions[] = {{-1, 5, BORDER_REFLECT, 0}, {-1, 5, BORDER_REFLECT_101, 1},  {5, 5, BORDER_REFLECT, 4},
                      {-1, 5, BORDER_WRAP, 4},    {-12, 5, BORDER_REFLECT_101, 4}, {-3, 1, BORDER_REFLECT_101, 0}};
     for (const auto& c : positions) EXPECT_EQ(borderInterpolate(c.p, c.len, c.type), c.expected);
 
@@ -163,7 +163,8 @@ TEST(TvResize, FollowsItsRules) {
     for (int y = 0; y < 15; ++y)
         for (int x = 0; x < 20; ++x)
             ASSERT_EQ(out.row(y)[x], (plane.at(2 * x, 2 * y) + plane.at(2 * x + 1, 2 * y) + plane.at(2 * x, 2 * y + 1) +
-                                      plane.at(2 * x + 1, 2 * y + 1) + 2) >> 2);
+                                      plane.at(2 * x + 1, 2 * y + 1) + 2) >>
+                                         2);
 
     // Bilinear rounds down twice, so up to 2 below.
     for (const cv::Size size : {cv::Size(10, 8), cv::Size(97, 61)}) {
@@ -196,7 +197,8 @@ TEST(TvResize, FollowsItsRules) {
 
 TEST(TvGuidedFilter, FollowsItsDefinition) {
     constexpr int width = 23, height = 17;
-    Plane source = Plane::noise(width, height, 1, 5), flat(width, height, 1, 130), large = Plane::noise(2 * width, 2 * height, 3, 8);
+    Plane source = Plane::noise(width, height, 1, 5), flat(width, height, 1, 130),
+          large = Plane::noise(2 * width, 2 * height, 3, 8);
     for (int channels : {1, 3, 4}) {
         Plane guide = Plane::noise(width, height, channels, 3);
         cv::Mat seen = guide.mat();

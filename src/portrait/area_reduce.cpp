@@ -18,8 +18,9 @@ struct PlaneRows {
 
 // Where one channel's samples lie in the rows of a plane.
 struct Channel {
-    int32_t plane, offset, step;      // bytes from one sample to the next
-    int32_t columnShift, lastColumn;  // pixels a sample, as a power of two; the last sample serves an odd last pixel too
+    int32_t plane, offset, step;  // step: bytes from one sample to the next
+    int32_t columnShift;          // pixels a sample, as a power of two
+    int32_t lastColumn;           // an odd last pixel takes it, too
 };
 
 struct Source {
@@ -33,10 +34,18 @@ bool describe(const ImageDesc& image, Source* out) {
     const int32_t last = image.width - 1, lastPair = std::max(image.width / 2 - 1, 0);
     switch (image.format) {
         case PIXFMT_BGR24: *out = {{}, {{0, 0, 3, 0, last}, {0, 1, 3, 0, last}, {0, 2, 3, 0, last}}, false}; break;
-        case PIXFMT_YUYV: *out = {{}, {{0, 0, 2, 0, last}, {0, 1, 4, 1, lastPair}, {0, 3, 4, 1, lastPair}}, true}; break;
-        case PIXFMT_I420: *out = {{}, {{0, 0, 1, 0, last}, {1, 0, 1, 1, lastPair}, {2, 0, 1, 1, lastPair}}, true}; break;
-        case PIXFMT_NV12: *out = {{}, {{0, 0, 1, 0, last}, {1, 0, 2, 1, lastPair}, {1, 1, 2, 1, lastPair}}, true}; break;
-        case PIXFMT_NV21: *out = {{}, {{0, 0, 1, 0, last}, {1, 1, 2, 1, lastPair}, {1, 0, 2, 1, lastPair}}, true}; break;
+        case PIXFMT_YUYV:
+            *out = {{}, {{0, 0, 2, 0, last}, {0, 1, 4, 1, lastPair}, {0, 3, 4, 1, lastPair}}, true};
+            break;
+        case PIXFMT_I420:
+            *out = {{}, {{0, 0, 1, 0, last}, {1, 0, 1, 1, lastPair}, {2, 0, 1, 1, lastPair}}, true};
+            break;
+        case PIXFMT_NV12:
+            *out = {{}, {{0, 0, 1, 0, last}, {1, 0, 2, 1, lastPair}, {1, 1, 2, 1, lastPair}}, true};
+            break;
+        case PIXFMT_NV21:
+            *out = {{}, {{0, 0, 1, 0, last}, {1, 1, 2, 1, lastPair}, {1, 0, 2, 1, lastPair}}, true};
+            break;
         default: return false;
     }
     const FormatGeometry& f = *formatGeometry(image.format);

@@ -85,8 +85,8 @@ uint32_t checkAlike(const ImageDesc* a, const ImageDesc* b, const ImageDesc* out
     if (!a || !b || !out || a->format != b->format || a->format != out->format) return QVX_BAD_ARGUMENT;
     for (const ImageDesc* image : {a, b, out})
         if (const uint32_t status = pmaskCheckImage(image)) return status;
-    const bool alike = a->width == b->width && a->width == out->width && a->height == b->height &&
-                       a->height == out->height;
+    const bool alike =
+        a->width == b->width && a->width == out->width && a->height == b->height && a->height == out->height;
     return alike ? QVX_OK : QVX_BAD_ARGUMENT;
 }
 

@@ -68,8 +68,7 @@ uint32_t runNet(PortraitMaskContext& context, const ImageDesc& input, const Port
     context.orientation = orientation;
     context.workWidth = input.width >> context.scaleShift & ~3;
     context.workHeight = input.height >> context.scaleShift & ~3;
-    uint32_t status =
-        pmaskAllocImage(memory, context.workWidth, context.workHeight, PIXFMT_GRAY, &context.workMask);
+    uint32_t status = pmaskAllocImage(memory, context.workWidth, context.workHeight, PIXFMT_GRAY, &context.workMask);
     if (status != QVX_OK) return status;
 
     int32_t size = 0, height = 0;
@@ -86,7 +85,10 @@ uint32_t runNet(PortraitMaskContext& context, const ImageDesc& input, const Port
     Buffer<FaceRect> boxes(size_t(std::max(faces.faceCount, 0)), memory);
     const float across = float(size) / float(input.width), down = float(size) / float(input.height);
     for (size_t i = 0; i < boxes.size(); ++i) {
-        const auto scaled = [](int32_t v, float scale) { return saturateToInt<int32_t>(float(v) * scale); };
+        // Far outside the picture is all the same, and turning the boxes can't overflow.
+        const auto scaled = [size](int32_t v, float scale) {
+            return std::clamp(saturateToInt<int32_t>(float(v) * scale), -8 * size, 8 * size);
+        };
         const FaceRect& face = faces.faces[i];
         boxes[i] = {scaled(face.left, across), scaled(face.top, down), scaled(face.right, across),
                     scaled(face.bottom, down)};
@@ -127,7 +129,8 @@ uint32_t pmaskCreate(MHandle memory, PortraitMaskContext** out) {
     const uint32_t status = context->pool ? maskStage([]() -> uint32_t {
         tv::setMemoryManager(nullptr, nullptr, nullptr);
         return QVX_OK;
-    }) : uint32_t(QVX_BAD_ARGUMENT);
+    })
+                                          : uint32_t(QVX_BAD_ARGUMENT);
     if (status != QVX_OK) {
         context->~PortraitMaskContext();
         MMemFree(memory, context);
@@ -152,8 +155,7 @@ void pmaskDestroy(PortraitMaskContext** inout) {
 
 uint32_t pmaskCreateNet(PortraitMaskContext* context, const PortraitNetParam* param, NetRunner** runner) {
     if (!context || !param || !param->loader) return QVX_BAD_ARGUMENT;
-    const uint32_t status =
-        netRunnerCreate(context->memory, int32_t(param->netId), param->loader, &context->runner);
+    const uint32_t status = netRunnerCreate(context->memory, int32_t(param->netId), param->loader, &context->runner);
     if (status == QVX_OK && runner) *runner = context->runner;
     return status;
 }
@@ -168,8 +170,8 @@ uint32_t pmaskRunNet(PortraitMaskContext* context, const ImageDesc* input, const
 
 uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netInput, uint32_t orientation,
                               const ImageDesc* premask, RegionList* regions, ImageDesc* netOutput, ImageDesc* rawCopy) {
-    if (!netInput || !netOutput || !netInput->plane[0] || !netOutput->plane[0] ||
-        netInput->width != netOutput->width || netInput->height != netOutput->height)
+    if (!netInput || !netOutput || !netInput->plane[0] || !netOutput->plane[0] || netInput->width != netOutput->width ||
+        netInput->height != netOutput->height)
         return QVX_BAD_ARGUMENT;
     LocalImage turnedInput(memory), turnedOutput(memory), turnedPremask(memory);
     ImageDesc *in = netInput, *out = netOutput;
@@ -200,8 +202,8 @@ uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netI
 
 uint32_t pmaskSetGuideImage(PortraitMaskContext* context, const ImageDesc* input) {
     if (!context || !input) return QVX_BAD_ARGUMENT;
-    const uint32_t status = pmaskAllocImage(context->memory, context->workWidth, context->workHeight, PIXFMT_BGR24,
-                                            &context->guide);
+    const uint32_t status =
+        pmaskAllocImage(context->memory, context->workWidth, context->workHeight, PIXFMT_BGR24, &context->guide);
     if (status != QVX_OK) return status;
     if (input->format == PIXFMT_BGR24 && input->width == context->workWidth && input->height == context->workHeight)
         return pmaskCopyImage(input, &context->guide);
@@ -246,14 +248,19 @@ uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint3
     });
 }
 
-uint32_t findPerson(const ImageDesc& photo, uint32_t orientation, const PortraitFaceInfo& faces, ImageDesc* mask) {
-    PortraitMaskContext* context = nullptr;
+uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientation, const PortraitFaceInfo& faces,
+                    ImageDesc* mask) {
     const PortraitNetParam net = {kPhotoPersonNet, mcGetClSegNetLoader()};
-    uint32_t status = pmaskCreate(nullptr, &context);
-    if (status == QVX_OK) status = pmaskCreateNet(context, &net, nullptr);
-    if (status == QVX_OK) status = pmaskRunNet(context, &photo, &net, orientation, &faces, nullptr);
-    if (status == QVX_OK) status = pmaskSetGuideImage(context, &photo);
-    if (status == QVX_OK) status = pmaskRefine(context, &photo, 2, 0, mask);
-    pmaskDestroy(&context);
+    uint32_t status = QVX_OK;
+    if (!context) {
+        PortraitMaskContext* made = nullptr;
+        status = pmaskCreate(nullptr, &made);
+        context.reset(made);
+        if (status == QVX_OK) status = pmaskCreateNet(made, &net, nullptr);
+    }
+    if (status == QVX_OK) status = pmaskRunNet(context.get(), &photo, &net, orientation, &faces, nullptr);
+    if (status == QVX_OK) status = pmaskSetGuideImage(context.get(), &photo);
+    if (status == QVX_OK) status = pmaskRefine(context.get(), &photo, 2, 0, mask);
+    if (status != QVX_OK) context.reset();
     return status;
 }

@@ -1,5 +1,5 @@
-// The mask of the person in a photograph: a network sees the photograph at a small size, and its answer is refined until
-// its edges are those of the photograph.
+// The mask of the person in a photograph: a network sees the photograph at a small size, and its answer is refined
+// until its edges are those of the photograph.
 //
 //     PortraitMaskContext* context = nullptr;
 //     PortraitNetParam net = {35, mcGetClSegNetLoader()};
@@ -12,6 +12,8 @@
 //
 // In masks that go in or out 255 is the person. All functions answer the QVX_ codes.
 #pragma once
+
+#include <memory>
 
 #include "nets/net_runner.h"
 #include "platform/task_pool.h"
@@ -68,11 +70,18 @@ uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netI
 uint32_t pmaskSetGuideImage(PortraitMaskContext* context, const ImageDesc* input);
 
 // Writes the mask of the input that the network saw into a gray image of its size. mode 0: the network's answer as it
-// is; 1: refined at full size; 2: refined at the working size, which is what photographs get; 3: by the bilateral solver;
-// 4 to 7: by colour and large pieces. flags, for those: 1 grows the subject by the hint (modes 5 to 7), 2 uses the
-// landmarks. After a failure outMask holds anything.
+// is; 1: refined at full size; 2: refined at the working size, which is what photographs get; 3: by the bilateral
+// solver; 4 to 7: by colour and large pieces. flags, for those: 1 grows the subject by the hint (modes 5 to 7), 2 uses
+// the landmarks. After a failure outMask holds anything.
 uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint32_t mode, uint32_t flags,
                      ImageDesc* outMask);
 
-// All of it for one photograph, with the network that the library carries.
-uint32_t findPerson(const ImageDesc& photo, uint32_t orientation, const PortraitFaceInfo& faces, ImageDesc* mask);
+struct PortraitMaskDeleter {
+    void operator()(PortraitMaskContext* context) const { pmaskDestroy(&context); }
+};
+using PortraitMask = std::unique_ptr<PortraitMaskContext, PortraitMaskDeleter>;
+
+// All of it for one photograph, with the network that the library carries. The context is made here when it is missing.
+// Keep it for the next photograph: that finds the network loaded and warm memory.
+uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientation, const PortraitFaceInfo& faces,
+                    ImageDesc* mask);

@@ -126,9 +126,9 @@ void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* 
                        double eps) {
     const tv::Mat g = matOf(*guide);
     tv::Mat result = matOf(*dst);
-    const auto filter = scale == 1 ? tv::createGuidedFilter(g, radius, eps)
-                                   : tv::createFastGuidedFilter(g, (radius + scale - 1) / scale * scale, scale,
-                                                                eps * 255 * 255);
+    const auto filter =
+        scale == 1 ? tv::createGuidedFilter(g, radius, eps)
+                   : tv::createFastGuidedFilter(g, (radius + scale - 1) / scale * scale, scale, eps * 255 * 255);
     filter->filter(matOf(*src), result, -1);
 }
 

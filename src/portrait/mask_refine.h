@@ -18,8 +18,8 @@ uint32_t pmaskRefineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* 
 uint32_t refineFineInverted(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
                             const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag);
 
-// Smooths src along the edges of the guide into dst, which has the guide's size. eps counts in squares of the full range,
-// but for scale 1, where it counts squared levels. Throws tv::ErrorCode.
+// Smooths src along the edges of the guide into dst, which has the guide's size. eps counts in squares of the full
+// range, but for scale 1, where it counts squared levels. Throws tv::ErrorCode.
 void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* dst, int32_t radius, int32_t scale,
                        double eps);
 

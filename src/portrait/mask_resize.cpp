@@ -1,11 +1,10 @@
-// Resizing masks and pictures, and the plain conversion to BGR24.
+// Resizing masks and pictures.
 #include "portrait/mask_resize.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "platform/resize.h"
-#include "platform/yuv_pixel.h"
 #include "portrait/optional/resize_yuyv.h"
 
 namespace {
@@ -50,31 +49,30 @@ void doubleRow(const uint8_t* in, int width, uint8_t* __restrict out) {
 }
 
 template <bool kInverted>
-void doubleRows(const ImageDesc& src, ImageDesc& dst, int first, int end) {
-    const auto in = [&](int y) { return src.plane[0] + int64_t(y) * src.pitch[0]; };
-    const auto out = [&](int y) { return dst.plane[0] + int64_t(y) * dst.pitch[0]; };
-    std::vector<uint8_t> behind(size_t(dst.width));
+void doubleRows(const cv::Mat& src, cv::Mat& dst, int first, int end) {
+    std::vector<uint8_t> behind(size_t(dst.cols));
     for (int y = first; y < end; ++y) {
-        doubleRow<kInverted>(in(y), src.width, out(2 * y));
-        if (y == src.height - 1) {
-            std::memcpy(out(2 * y + 1), out(2 * y), size_t(dst.width));
+        uint8_t* out = dst.ptr(2 * y);
+        uint8_t* __restrict between = dst.ptr(2 * y + 1);
+        doubleRow<kInverted>(src.ptr(y), src.cols, out);
+        if (y == src.rows - 1) {
+            std::memcpy(between, out, size_t(dst.cols));
             break;
         }
-        doubleRow<kInverted>(in(y + 1), src.width, behind.data());
-        const uint8_t *a = out(2 * y), *b = behind.data();
-        uint8_t* __restrict between = out(2 * y + 1);
-        for (int x = 0; x < dst.width; ++x) between[x] = mean<kInverted>(a[x], b[x]);
+        doubleRow<kInverted>(src.ptr(y + 1), src.cols, behind.data());
+        const uint8_t* b = behind.data();
+        for (int x = 0; x < dst.cols; ++x) between[x] = mean<kInverted>(out[x], b[x]);
     }
 }
 
 template <bool kInverted>
-void doubleGray(ParallelEngine* pool, const ImageDesc& src, ImageDesc& dst) {
-    runBands(pool, freeBands(pool, src.height), src.height, 1,
+void doublePlane(ParallelEngine* pool, const cv::Mat& src, cv::Mat dst) {
+    runBands(pool, freeBands(pool, src.rows), src.rows, 1,
              [&](int, int first, int end) { doubleRows<kInverted>(src, dst, first, end); });
 }
 
-bool isDoubled(const ImageDesc& src, const ImageDesc& dst) {
-    return int64_t(src.width) * 2 == dst.width && int64_t(src.height) * 2 == dst.height;
+bool isDoubled(const cv::Mat& src, const cv::Mat& dst) {
+    return int64_t(src.cols) * 2 == dst.cols && int64_t(src.rows) * 2 == dst.rows;
 }
 
 }  // namespace
@@ -108,16 +106,16 @@ uint32_t pmaskResizeImage(MHandle memory, ParallelEngine* pool, const ImageDesc*
         if (const uint32_t status = pmaskCheckImage(image)) return status;
     if (src->width == dst->width && src->height == dst->height) return pmaskCopyImage(src, dst);
     return guarded([&]() -> uint32_t {
-        const auto plane = [&](int p, int channels, int divisor) {
-            return resizePlane(pool, header(*src, p, channels, src->width / divisor, src->height / divisor),
-                               header(*dst, p, channels, dst->width / divisor, dst->height / divisor));
+        const auto plane = [&](int p, int channels, int divisor) -> uint32_t {
+            const cv::Mat from = header(*src, p, channels, src->width / divisor, src->height / divisor);
+            const cv::Mat to = header(*dst, p, channels, dst->width / divisor, dst->height / divisor);
+            if (channels > 1 || !isDoubled(from, to)) return resizePlane(pool, from, to);
+            doublePlane<false>(pool, from, to);
+            return QVX_OK;
         };
         switch (src->format) {
             case PIXFMT_BGR24: return plane(0, 3, 1);
-            case PIXFMT_GRAY:
-                if (!isDoubled(*src, *dst)) return plane(0, 1, 1);
-                doubleGray<false>(pool, *src, *dst);
-                return QVX_OK;
+            case PIXFMT_GRAY: return plane(0, 1, 1);
             case PIXFMT_NV12:
             case PIXFMT_NV21: {
                 const uint32_t status = plane(0, 1, 1);
@@ -136,9 +134,12 @@ uint32_t pmaskResizeImage(MHandle memory, ParallelEngine* pool, const ImageDesc*
 }
 
 uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst) {
-    if (isDoubled(*src, *dst))
+    for (const ImageDesc* image : {src, static_cast<const ImageDesc*>(dst)})
+        if (image->format != PIXFMT_GRAY || !image->plane[0]) return QVX_BAD_ARGUMENT;
+    const cv::Mat from = header(*src, 0, 1, src->width, src->height), to = header(*dst, 0, 1, dst->width, dst->height);
+    if (isDoubled(from, to))
         return guarded([&]() -> uint32_t {
-            doubleGray<true>(pool, *src, *dst);
+            doublePlane<true>(pool, from, to);
             return QVX_OK;
         });
     const uint32_t status = pmaskResizeImage(nullptr, pool, src, dst);
@@ -149,19 +150,6 @@ uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* d
 uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst) {
     if (!src || !dst || !dst->plane[0] || !src->plane[0] || src->width != dst->width || src->height != dst->height)
         return QVX_BAD_ARGUMENT;
-    const bool planar = src->format == PIXFMT_I420;
-    if (!planar && !isSemiPlanar420(src->format)) return QVX_OK;
-    const bool vFirst = src->format == PIXFMT_NV21;
-    for (int32_t y = 0; y < (src->height & ~1); ++y) {
-        const uint8_t* luma = src->plane[0] + int64_t(y) * src->pitch[0];
-        const uint8_t* chroma = src->plane[1] + int64_t(y / 2) * src->pitch[1];
-        const uint8_t* u = planar ? chroma : chroma + vFirst;
-        const uint8_t* v = planar ? src->plane[2] + int64_t(y / 2) * src->pitch[2] : chroma + !vFirst;
-        uint8_t* out = dst->plane[0] + int64_t(y) * dst->pitch[0];
-        for (int32_t x = 0; x < (src->width & ~1); ++x) {
-            const int32_t c = planar ? x / 2 : x & ~1;
-            yuvToBgr(luma[x], u[c], v[c], out + 3 * int64_t(x));
-        }
-    }
-    return QVX_OK;
+    const bool known = src->format == PIXFMT_I420 || isSemiPlanar420(src->format);
+    return known && src->width > 1 && src->height > 1 ? reduceToBgr(nullptr, src, dst) : uint32_t(QVX_OK);
 }

@@ -8,16 +8,16 @@
 // plane.
 uint32_t pmaskCheckImage(const ImageDesc* image);
 
-// Bilinear between two images of one format. A gray image is doubled by a simpler rule: its pixels come out at even
-// positions, and their means, rounded down, between them.
+// Bilinear between two images of one format. Planes of single bytes are doubled by a simpler rule: their pixels come
+// out at even positions, and the means of those, rounded down, between them.
 uint32_t pmaskResizeImage(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);
 // The same for gray images with white and black exchanged in the result.
 uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);
 
-// Same size, 4:2:0 to BGR24. An odd last row or column is not written; other formats write nothing.
+// Same size, 4:2:0 to BGR24. Other formats write nothing.
 uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst);
 
-// Reduces a BGR24, YUYV or 4:2:0 picture to the BGR24 image dst: each pixel is the mean of the area that it covers. Writes
-// nothing when dst is larger. reduceToBgr spreads it over a pool.
+// Reduces a BGR24, YUYV or 4:2:0 picture to the BGR24 image dst: each pixel is the mean of the area that it covers.
+// Writes nothing when dst is larger. reduceToBgr spreads it over a pool.
 uint32_t pmaskConvertResize(MHandle memory, const ImageDesc* src, ImageDesc* dst);
 uint32_t reduceToBgr(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);

@@ -20,7 +20,8 @@ namespace {
 struct Lines {
     int guide, radius, init, twoChannels;
 };
-constexpr Lines kPlainLines = {538, 0, 551, 940}, kFastLines = {1146, 1147, 551, 940}, kTestLines = {1152, 1153, 558, 946};
+constexpr Lines kPlainLines = {538, 0, 551, 940}, kFastLines = {1146, 1147, 551, 940},
+                kTestLines = {1152, 1153, 558, 946};
 
 cv::Mat headerOf(const Mat& m) { return cv::Mat(m.rows, m.cols, CV_MAKETYPE(m.depth(), 1), m.data, size_t(m.step)); }
 
@@ -39,6 +40,18 @@ void stretchRow(const float* in, const std::vector<LinearTap>& taps, float* __re
         const LinearTap& tap = taps[x];
         out[x] = in[tap.first] + (in[tap.second] - in[tap.first]) * float(tap.weight);
     }
+}
+
+// Adds what lies between a and b, times the guide.
+void addProduct(const float* a, const float* b, float weight, const uint8_t* guide, std::vector<float>& value) {
+    float* __restrict out = value.data();
+    for (size_t x = 0; x < value.size(); ++x) out[x] += (a[x] + (b[x] - a[x]) * weight) * float(guide[x]);
+}
+
+uint8_t toByte(float value) {
+    value += 0.5f;
+    value = value > 0 ? value : 0;  // and NaN gives 0
+    return uint8_t(int(value < 255 ? value : 255));
 }
 
 class GuidedFilterImpl : public EdgeAwareFilter {
@@ -90,74 +103,39 @@ protected:
 private:
     // planes: what each of the guide's channels counts for, then a constant. They are brought to the size of dst.
     void apply(const std::vector<cv::Mat>& planes, Mat& dst) const {
-        const int rows = dst.rows, cols = dst.cols, n = int(planes.size()) - 1;
+        const int rows = dst.rows, cols = dst.cols;
+        const size_t n = planes.size(), constant = n - 1;
         const std::vector<LinearTap> across = linearTaps(planes[0].cols, cols, double(planes[0].cols) / cols);
         const std::vector<LinearTap> down = linearTaps(planes[0].rows, rows, double(planes[0].rows) / rows);
         inStripes(rows, cols, [&](int first, int end) {
-            // Two neighbouring rows of every plane at their full width; held: which the upper ones are.
-            std::vector<float> buffer(size_t(cols) * (n + 1) * 2);
-            float* stretched[2][4];
-            for (int i = 0; i < 2 * (n + 1); ++i) stretched[i & 1][i / 2] = &buffer[size_t(cols) * i];
-            int held[2] = {-1, -1};
-            std::vector<uint8_t> channels(size_t(cols) * n);
+            // Two neighbouring rows of all planes, stretched to the full width; and which rows they are.
+            std::vector<float> upper(n * cols), lower(n * cols), value(static_cast<size_t>(cols));
+            int upperRow = -1, lowerRow = -1;
+            const auto hold = [&](int row, std::vector<float>& stretched, int& held) {
+                if (held == row) return;
+                for (size_t p = 0; p < n; ++p) stretchRow(planes[p].ptr<float>(row), across, &stretched[p * cols]);
+                held = row;
+            };
+            std::vector<cv::Mat> colours;  // of one row
             for (int y = first; y < end; ++y) {
                 const LinearTap& tap = down[size_t(y)];
-                if (held[1] == tap.first) {
-                    std::swap(stretched[0], stretched[1]);
-                    std::swap(held[0], held[1]);
+                if (lowerRow == tap.first) {
+                    upper.swap(lower);
+                    std::swap(upperRow, lowerRow);
                 }
-                for (int i = 0; i < 2; ++i) {
-                    const int row = i ? tap.second : tap.first;
-                    if (held[i] == row) continue;
-                    for (int p = 0; p <= n; ++p) stretchRow(planes[size_t(p)].ptr<float>(row), across, stretched[i][p]);
-                    held[i] = row;
-                }
-                if (n == 3)
-                    applyRow3(guide_.row(y), guide_.channels(), channels.data(), stretched, float(tap.weight), cols,
-                              dst.row(y));
-                else
-                    applyRow1(guide_.row(y), stretched, float(tap.weight), cols, dst.row(y));
+                hold(tap.first, upper, upperRow);
+                hold(tap.second, lower, lowerRow);
+                cv::split(cv::Mat(1, cols, CV_8UC(guide_.channels()), guide_.row(y)), colours);
+
+                const float weight = float(tap.weight);
+                const float *a = &upper[constant * cols], *b = &lower[constant * cols];
+                for (int x = 0; x < cols; ++x) value[x] = a[x] + (b[x] - a[x]) * weight;
+                for (size_t p = 0; p < constant; ++p)
+                    addProduct(&upper[p * cols], &lower[p * cols], weight, colours[p].ptr(), value);
+                uint8_t* __restrict out = dst.row(y);
+                for (int x = 0; x < cols; ++x) out[x] = toByte(value[x]);
             }
         });
-    }
-
-    static uint8_t toByte(float value) {
-        value += 0.5f;
-        value = value > 0 ? value : 0;  // and NaN gives 0
-        return uint8_t(int(value < 255 ? value : 255));
-    }
-
-    static void applyRow1(const uint8_t* guide, float* const planes[2][4], float weight, int cols,
-                          uint8_t* __restrict out) {
-        const float *a = planes[0][0], *a2 = planes[1][0], *b = planes[0][1], *b2 = planes[1][1];
-        for (int x = 0; x < cols; ++x)
-            out[x] = toByte(b[x] + (b2[x] - b[x]) * weight + (a[x] + (a2[x] - a[x]) * weight) * float(guide[x]));
-    }
-
-    static void applyRow3(const uint8_t* guide, int step, uint8_t* __restrict channels, float* const planes[2][4],
-                          float weight, int cols, uint8_t* __restrict out) {
-        uint8_t *__restrict blue = channels, *__restrict green = channels + cols, *__restrict red = channels + 2 * cols;
-        if (step == 3)
-            for (int x = 0; x < cols; ++x) {
-                blue[x] = guide[3 * x];
-                green[x] = guide[3 * x + 1];
-                red[x] = guide[3 * x + 2];
-            }
-        else
-            for (int x = 0; x < cols; ++x) {
-                blue[x] = guide[step * x];
-                green[x] = guide[step * x + 1];
-                red[x] = guide[step * x + 2];
-            }
-        const float *u0 = planes[0][0], *u1 = planes[0][1], *u2 = planes[0][2], *u3 = planes[0][3];
-        const float *l0 = planes[1][0], *l1 = planes[1][1], *l2 = planes[1][2], *l3 = planes[1][3];
-        for (int x = 0; x < cols; ++x) {
-            float value = u3[x] + (l3[x] - u3[x]) * weight;
-            value += (u0[x] + (l0[x] - u0[x]) * weight) * float(blue[x]);
-            value += (u1[x] + (l1[x] - u1[x]) * weight) * float(green[x]);
-            value += (u2[x] + (l2[x] - u2[x]) * weight) * float(red[x]);
-            out[x] = toByte(value);
-        }
     }
 
     std::vector<Mat> guidePlanes_;  // of the small guide

@@ -155,8 +155,9 @@ Mat Mat::t() const {
     if (contiguous() && (rows == 1 || cols == 1)) return Mat(cols, rows, type(), data, size * rows);
     if (size != 2 && size != 4 && size != 8) fail(240, kNotSupported, "    ");
     Mat turned(cols, rows, type());
-    (size == 2 ? transposeElements<uint16_t> : size == 4 ? transposeElements<uint32_t> : transposeElements<uint64_t>)(
-        *this, turned);
+    (size == 2   ? transposeElements<uint16_t>
+     : size == 4 ? transposeElements<uint32_t>
+                 : transposeElements<uint64_t>)(*this, turned);
     return turned;
 }
 

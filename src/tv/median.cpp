@@ -17,9 +17,12 @@ void medianPlane(const Mat& src, Mat& dst, int ksize) {
         src.copyTo(copy);
         source = &copy;
     }
-    inStripes(src.rows, src.cols, [&](int first, int end) {
-        imgMedianRows(source->data, source->step, dst.data, dst.step, src.cols, src.rows, ksize, first, end);
-    }, 16384);
+    inStripes(
+        src.rows, src.cols,
+        [&](int first, int end) {
+            imgMedianRows(source->data, source->step, dst.data, dst.step, src.cols, src.rows, ksize, first, end);
+        },
+        16384);
 }
 
 }  // namespace

@@ -65,7 +65,9 @@ constexpr size_t kExtra = 24;  // room to align, and for the address that the bl
 void* fastMalloc(size_t size) {
     const size_t asked = size + kExtra;
     void* raw = size < SIZE_MAX / 2 ? MemoryManager::instance().get(asked) : nullptr;
-    if (!raw) fail(47, kInsufficientMemory, "    Failed to allocate %d buffer", static_cast<int>(std::min<size_t>(asked, INT_MAX)));
+    if (!raw)
+        fail(47, kInsufficientMemory, "    Failed to allocate %d buffer",
+             static_cast<int>(std::min<size_t>(asked, INT_MAX)));
     auto** block = reinterpret_cast<void**>((reinterpret_cast<uintptr_t>(raw) + kExtra - 1) & ~uintptr_t(15));
     block[-1] = raw;
     return block;
@@ -75,9 +77,7 @@ void fastFree(void* block) {
     if (block) MemoryManager::instance().putBack(static_cast<void**>(block)[-1]);
 }
 
-void setMemoryManager(AllocHook alloc, FreeHook free, void* user) {
-    MemoryManager::instance().set(alloc, free, user);
-}
+void setMemoryManager(AllocHook alloc, FreeHook free, void* user) { MemoryManager::instance().set(alloc, free, user); }
 
 void releaseMemoryManager() { MemoryManager::instance().release(); }
 

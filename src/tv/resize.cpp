@@ -43,8 +43,7 @@ void resizeLinear(const Mat& src, Mat& dst, Point2d offset, double scaleX, doubl
     inStripes(dst.rows, dst.cols, [&](int first, int end) {
         for (int y = first; y < end; ++y) {
             const LinearTap& tap = down[size_t(y)];
-            linearRow(src.row<T>(tap.first), src.row<T>(tap.second), across, src.channels(), tap.weight,
-                      dst.row<T>(y));
+            linearRow(src.row<T>(tap.first), src.row<T>(tap.second), across, src.channels(), tap.weight, dst.row<T>(y));
         }
     });
 }

@@ -55,7 +55,11 @@ void mixChroma(const uint8_t* s, const uint8_t* b, const uint8_t* a, int32_t pai
 }  // namespace
 
 uint32_t shelumaAllocImage(MHandle memory, ImageDesc* image) {
-    return knownFormat(image->format) ? allocPlanes(memory, image) : uint32_t(QVX_OK);
+    const FormatGeometry* f = knownFormat(image->format);
+    if (!f) return QVX_OK;
+    const uint32_t status = allocPlanes(memory, image);
+    if (status == QVX_OK && f->plane[0].bytes == 4) shelumaClearImage(image, 0);
+    return status;
 }
 
 void shelumaFreeImage(MHandle memory, ImageDesc* image) {
@@ -90,8 +94,8 @@ uint32_t shelumaCropImage(ImageDesc* dst, const ImageDesc* src, const FaceRect* 
     view.height = area->bottom - area->top;
     for (int p = 0; p < f->planes; ++p) {
         const int32_t left = f->planes == 2 && p == 1 ? area->left & ~1 : area->left;  // chroma pairs stay whole
-        view.plane[p] = rowOf(*src, p, area->top >> f->plane[p].shiftY) +
-                        int64_t(left >> f->plane[p].shiftX) * f->plane[p].bytes;
+        view.plane[p] =
+            rowOf(*src, p, area->top >> f->plane[p].shiftY) + int64_t(left >> f->plane[p].shiftX) * f->plane[p].bytes;
     }
     *dst = view;
     return QVX_OK;

@@ -5,8 +5,8 @@
 #include "platform/mcv/resize_object.h"
 #include "platform/task_pool.h"
 
-// Gives an image of known format and size its planes, in one block that shelumaFreeImage releases. A format that the
-// light doesn't know gets none, and 0.
+// Gives an image of known format and size its planes, in one block that shelumaFreeImage releases; those with an alpha
+// channel begin cleared. A format that the light doesn't know gets none, and 0.
 uint32_t shelumaAllocImage(MHandle memory, ImageDesc* image);
 void shelumaFreeImage(MHandle memory, ImageDesc* image);
 
@@ -29,8 +29,8 @@ uint32_t shelumaApplyLut(MHandle memory, ParallelEngine* pool, const uint8_t tab
 struct ShelumaBlendLayer {
     ImageDesc backdrop, alpha;
 };
-// Lays the source over the first layer's backdrop. Chroma pairs go by the alpha of their top left pixel. An odd last row
-// and column are not written.
+// Lays the source over the first layer's backdrop. Chroma pairs go by the alpha of their top left pixel. An odd last
+// row and column are not written.
 uint32_t shelumaBlendNv21(MHandle memory, ParallelEngine* pool, const ImageDesc* source, ImageDesc* output,
                           const ShelumaBlendLayer* layers, int32_t layerCount);
 uint32_t shelumaBlendNv12(MHandle memory, ParallelEngine* pool, const ImageDesc* source, ImageDesc* output,

@@ -19,8 +19,8 @@ public:
     uint32_t getOutput(ImageDesc* out) const;
     // 5 without a source.
     uint32_t getSourceSize(int32_t* width, int32_t* height) const;
-    // A BGR24 picture of the source's size for effects that draw in colours: the output itself when it is one. Its memory
-    // stands until the next output, and is not touched here.
+    // A BGR24 picture of the source's size for effects that draw in colours: the output itself when it is one. Its
+    // memory stands until the next output, and is not touched here.
     uint32_t getOutputBgr24(ImageDesc* out);
 
     const MHandle memory;

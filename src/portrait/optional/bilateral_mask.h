@@ -7,9 +7,9 @@
 
 struct PortraitSolveParam {
     int32_t maxIterations = 15;
-    int32_t colourStep = 6;     // levels that count as one colour, in each channel
-    int32_t spatialStep = 12;   // pixels; made even
-    float lambda = 128.0f;      // how much smoothness counts against confidence
+    int32_t colourStep = 6;    // levels that count as one colour, in each channel
+    int32_t spatialStep = 12;  // pixels; made even
+    float lambda = 128.0f;     // how much smoothness counts against confidence
 };
 
 // The guide is BGR24; target, confidence and out have a byte a pixel, and out may be target. Always 0; throws

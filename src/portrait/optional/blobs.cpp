@@ -53,8 +53,7 @@ uint32_t pmaskConfidenceMap(MHandle memory, const uint8_t* src, int32_t width, i
                             uint8_t* dst) {
     uint8_t table[256];
     for (int v = 0; v < 256; ++v) table[v] = uint8_t(std::max((v - 128) * (v - 128) * 255 >> 14, 1));
-    for (int32_t y = 0; y < height; ++y)
-        applyTable(table, src + int64_t(y) * pitch, width, dst + int64_t(y) * pitch);
+    for (int32_t y = 0; y < height; ++y) applyTable(table, src + int64_t(y) * pitch, width, dst + int64_t(y) * pitch);
     return pmaskMorphology(memory, dst, width, height, pitch, 1, dst, k < 4 ? 1 : k >> 1, 0);
 }
 

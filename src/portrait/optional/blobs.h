@@ -31,7 +31,7 @@ struct PortraitBlobList {
 uint32_t pmaskLabelBlobs(MHandle memory, const uint8_t* src, int32_t width, int32_t height, int32_t pitch,
                          uint8_t* labels, int32_t labelPitch, int32_t minArea, PortraitBlobList* out);
 
-// Clears the blobs that cover 1 % of the mask but no more than a third of the largest. twoLevel: src has only 0 and 255;
-// otherwise 128 is where white begins.
+// Clears the blobs that cover 1 % of the mask but no more than a third of the largest. twoLevel: src has only 0 and
+// 255; otherwise 128 is where white begins.
 uint32_t pmaskKeepMainBlobs(MHandle memory, const uint8_t* src, int32_t width, int32_t height, int32_t pitch,
                             int twoLevel, uint8_t* dst, int32_t dstPitch);

@@ -48,8 +48,7 @@ uint32_t pmaskGuidedCombine(MHandle, ParallelEngine* pool, const ImageDesc* guid
         const AreaSums counts(width, height, [&](int32_t x, int32_t y) { return level(x, y) < kBackground ? 1u : 0u; });
         std::vector<AreaSums> colours;
         for (int c = 0; c < 3; ++c)
-            colours.emplace_back(width, height,
-                                 [&](int32_t x, int32_t y) { return colour(x, y, c) * subject(x, y); });
+            colours.emplace_back(width, height, [&](int32_t x, int32_t y) { return colour(x, y, c) * subject(x, y); });
 
         const int32_t r = int32_t(0.015 * std::min(guide->width, guide->height) + 0.5);
         runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {

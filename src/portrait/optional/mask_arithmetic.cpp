@@ -7,15 +7,13 @@
 #include "portrait/mask_resize.h"
 
 uint32_t pmaskSubtractPositive(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out) {
-    return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t before) {
-        return p > q ? uint8_t(p - q) : before;
-    });
+    return combineMasks(pool, a, b, out,
+                        [](uint8_t p, uint8_t q, uint8_t before) { return p > q ? uint8_t(p - q) : before; });
 }
 
 uint32_t pmaskMinWhere(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out) {
-    return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t before) {
-        return q ? std::min(p, before) : before;
-    });
+    return combineMasks(pool, a, b, out,
+                        [](uint8_t p, uint8_t q, uint8_t before) { return q ? std::min(p, before) : before; });
 }
 
 uint32_t pmaskThreshold(ParallelEngine* pool, ImageDesc* image, int32_t threshold) {

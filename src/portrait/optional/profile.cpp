@@ -97,9 +97,8 @@ uint32_t pmaskRefineByProfile(MHandle memory, ParallelEngine* pool, uint32_t ori
         check(pmaskBoxFilter(memory, pool, &subject.desc, &near, 2 * widen));
         pmaskBinarize(&near, 250);
         check(pmaskBlurXY(memory, pool, &near, widen, widen, 0));
-        forPixels(gain.desc, [&](uint8_t& g, int32_t x, int32_t y) {
-            g = g != 0 && g > at(near, x, y) ? at(near, x, y) : 255;
-        });
+        forPixels(gain.desc,
+                  [&](uint8_t& g, int32_t x, int32_t y) { g = g != 0 && g > at(near, x, y) ? at(near, x, y) : 255; });
         check(pmaskBoxFilter(memory, pool, &gain.desc, &gain.desc, radius(0.005f, 3)));
 
         // Nothing in the upper third of the subject, all of it below the middle one.

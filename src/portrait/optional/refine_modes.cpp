@@ -99,7 +99,8 @@ uint32_t prepareByLandmarks(const PortraitMaskContext& context, bool useLandmark
         check(pmaskMinImages(pool, &R, &C, &R, 1));
         if (hasPoints) {
             drawEnds(memory, pool, A, points);
-            check(combineMasks(pool, &C, &A, &R, [](uint8_t sharp, uint8_t end, uint8_t r) { return end ? sharp : r; }));
+            check(
+                combineMasks(pool, &C, &A, &R, [](uint8_t sharp, uint8_t end, uint8_t r) { return end ? sharp : r; }));
         }
 
         pmaskMedian(&R, std::max(share(0.01) | 1, 7));
