@@ -200,7 +200,8 @@ QVX_API uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data);
 /* Optional. 11 lens-distortion coefficients for each camera. */
 QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* mainCoef, const float* auxCoef);
 
-/* Counts from the next capture on. In QVX_EFFECT_PORTRAIT a PIXFMT_NV21 capture with 1 to 10 faces is
+/* Set it before a capture and leave it until that is rendered: a portrait without its mode comes back
+ * unchanged, with QVX_FAILED. In QVX_EFFECT_PORTRAIT a PIXFMT_NV21 capture with 1 to 10 faces is
  * given a mask of its people in place of a disparity map:
  *   QVX_BKIM_GetGDepthData and QVX_BKIM_GetAlphaMatte hand the mask out (255 is the person),
  *   QVX_BKIM_GProcess lights the people of that mask; NV21 and NV12 only, result may be larger,
@@ -309,7 +310,7 @@ QVX_API uint32_t QVX_BKVD_GetDefaultParam(VideoParam* param);
  * arrives. */
 QVX_API uint32_t QVX_BKVD_SetCameraImageInfo(VideoContext* handle, const CameraImageInfo* info);
 QVX_API uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data);
-QVX_API uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree); /* how the frames are turned: 0, 90 .. */
+QVX_API uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree); /* how frames are turned */
 QVX_API uint32_t QVX_BKVD_SetDistortionCoef(VideoContext* handle, const float* mainCoef, const float* auxCoef);
 
 /* Handles of a mode other than 0 need a value of 30 or more; below it QVX_BKVD_Process asks for one. */

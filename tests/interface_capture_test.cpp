@@ -239,6 +239,32 @@ TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
     }
 }
 
+TEST_F(App, ForgetsThePhotographBeforeARefusedCapture) {
+    ASSERT_EQ(capture(camera), 0u);
+    uint8_t byte = 0;
+    CaliData damaged = {&byte, 1};
+    EXPECT_NE(QVX_BKIM_SetCaliData(camera, &damaged), 0u);
+    EXPECT_EQ(capture(camera), 5u);
+    DepthImage depth = {};
+    EXPECT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 5u);
+}
+
+// Sizes of 0 take the camera's sizes back.
+TEST_F(App, CapturesDontDependOnEarlierSizes) {
+    const auto mapAfter = [&](std::initializer_list<CameraImageInfo> all) {
+        for (CameraImageInfo sizes : all) {
+            QVX_BKIM_SetCameraImageInfo(camera, &sizes);
+            capture(camera);
+        }
+        DepthImage depth = {};
+        EXPECT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 0u);
+        const uint8_t* map = depth.image.plane[0];
+        return Bytes(map, map + depth.image.height * depth.image.pitch[0]);
+    };
+    const Bytes without = mapAfter({{}});
+    EXPECT_EQ(mapAfter({{400, 300, 500, 375}, {}}), without);
+}
+
 // The last row of a window in a wider image ends with its last pixel.
 TEST_F(App, ReadsOnlyTheDepthImagesPixels) {
     ASSERT_EQ(capture(camera), 0u);

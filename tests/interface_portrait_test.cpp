@@ -119,6 +119,13 @@ TEST_F(Portrait, OtherCapturesGetAMap) {
         ASSERT_EQ(c.take(), 0u);
         EXPECT_FALSE(hasMask());
         EXPECT_EQ(render(photographs().main.desc, &result.desc), 0u);
+        Image same(PIXFMT_NV21, kWidth, kHeight);  // source and result in one
+        const ImageDesc& photo = photographs().main.desc;
+        for (int y = 0; y < kHeight; ++y)
+            std::copy_n(photo.plane[0] + y * photo.pitch[0], kWidth, same.desc.plane[0] + y * same.desc.pitch[0]);
+        EXPECT_EQ(render(same.desc, &result.desc), 0u);
+        EXPECT_EQ(render(same.desc, &same.desc), 0u);
+        EXPECT_TRUE(sameLuma(same.desc, result.desc));
     }
     // The two views differ in format: neither a mask nor a map.
     EXPECT_NE(capture(1, photographs().semiPlanarU.desc), 0u);
@@ -143,10 +150,29 @@ TEST_F(Portrait, OutlivesChangesOfTheMode) {
     EXPECT_EQ(render(photo, &result.desc), 0u);
 }
 
+// An app may still be storing the images of one photograph when it takes the next.
+TEST_F(Portrait, ImagesHandedOutStayAsTheyAre) {
+    ASSERT_EQ(capture(), 0u);
+    DepthImage depth = {};
+    ImageDesc matte = {};
+    ASSERT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 0u);
+    ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte), 0u);
+    const size_t bytes = size_t(kWidth) * kHeight;
+    const std::vector<uint8_t> before(depth.image.plane[0], depth.image.plane[0] + bytes);
+    const Image next(PIXFMT_NV21, kWidth / 2, kHeight / 2);
+    ASSERT_EQ(capture(1, next.desc), 0u);
+    ASSERT_TRUE(hasMask());
+    EXPECT_EQ(std::memcmp(depth.image.plane[0], before.data(), bytes), 0);
+    EXPECT_EQ(std::memcmp(matte.plane[0], before.data(), bytes), 0);
+    EXPECT_EQ(QVX_BKIM_Reset(camera), 0u);
+    EXPECT_FALSE(hasMask());
+}
+
 TEST_F(Portrait, RefusesPicturesThatItCantLight) {
     ASSERT_EQ(capture(), 0u);
     const Photographs& p = photographs();
-    Image small(PIXFMT_NV21, kWidth - 2, kHeight), other(PIXFMT_NV12, kWidth, kHeight), colours(PIXFMT_BGR24, kWidth, kHeight);
+    Image small(PIXFMT_NV21, kWidth - 2, kHeight), other(PIXFMT_NV12, kWidth, kHeight),
+        colours(PIXFMT_BGR24, kWidth, kHeight);
     ImageDesc half = p.main.desc;
     half.plane[1] = nullptr;
     EXPECT_EQ(render(p.main.desc, nullptr), 2u);

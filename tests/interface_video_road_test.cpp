@@ -12,7 +12,8 @@ constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
 const cv::Rect kSubject(185, 115, 110, 40), kBackground(0, 0, 100, 270);
 
 cv::Mat planeOf(const ImageDesc& image, int plane) {
-    return {plane ? image.height / 2 : image.height, image.width, CV_8U, image.plane[plane], size_t(image.pitch[plane])};
+    const int rows = plane ? image.height / 2 : image.height;
+    return {rows, image.width, CV_8U, image.plane[plane], size_t(image.pitch[plane])};
 }
 
 bool same(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF) == 0; }
@@ -30,10 +31,11 @@ const scene::Image& allBlurred() {
         scene::Image blurred(PIXFMT_NV21, kWidth, kHeight);
         for (int p : {0, 1}) planeOf(TestVideo::main().desc, p).copyTo(planeOf(main.desc, p));
         const plain::Frame frame(main, Plane(kWidth / 2, kHeight / 2, 1, 255), 0);
+        cv::Mat luma = planeOf(blurred.desc, 0), chroma = planeOf(blurred.desc, 1);
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; ++x) {
-                planeOf(blurred.desc, 0).at<uint8_t>(y, x) = uint8_t(frame.luma.at(x, y));
-                if (y % 2 == 0) planeOf(blurred.desc, 1).at<uint8_t>(y / 2, x) = uint8_t(frame.chroma.at(x / 2, y / 2, x % 2));
+                luma.at<uint8_t>(y, x) = uint8_t(frame.luma.at(x, y));
+                chroma.at<uint8_t>(y / 2, x) = uint8_t(frame.chroma.at(x / 2, y / 2, x % 2));
             }
         return blurred;
     }();

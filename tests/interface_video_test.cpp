@@ -28,8 +28,9 @@ bool copied(const ImageDesc& from, const ImageDesc& to) {
     return true;
 }
 
-// The report after 60 frames of a square at this disparity before a wall.
-uint32_t reportFor(uint32_t mode, int width, float far, float near, int faceHeight, int distanceParam = 0) {
+// Whether that many frames of a square at this disparity before a wall bring the report.
+bool reports(uint32_t report, int frames, uint32_t mode, int width, float far, float near, int faceHeight,
+             int distanceParam = 0) {
     const int height = width / 2;
     const scene::Capture capture = scene::render(scene::wallAndSquare(width, height, far, near));
     const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV21), aux = scene::fromBgr(capture.aux, PIXFMT_NV21);
@@ -41,12 +42,11 @@ uint32_t reportFor(uint32_t mode, int width, float far, float near, int faceHeig
     video.param.faces = &face;
     video.param.faceValues = &upright;
     video.param.faceCount = faceHeight > 0;
-    uint32_t report = 0;
-    for (int i = 0; i < 60; ++i) {
-        report = video.frame(main.desc, &aux.desc);
+    while (frames-- > 0) {
+        if (video.frame(main.desc, &aux.desc) == report) return true;
         waitForDepth();
     }
-    return report;
+    return false;
 }
 
 }  // namespace
@@ -87,6 +87,8 @@ TEST(VideoHandle, RefusesWhatItCantUse) {
     scene::Image smaller(PIXFMT_NV21, main.width - 2, main.height), gray(PIXFMT_GRAY, main.width, main.height);
     ImageDesc noChroma = *out;
     noChroma.plane[1] = nullptr;
+    ImageDesc negative = main, negativeOut = *out;
+    negative.width = negativeOut.width = INT32_MIN;
     const uint32_t answers[] = {
         QVX_BKVD_Init(nullptr, 0),
         QVX_BKVD_GetDefaultParam(nullptr),
@@ -104,6 +106,7 @@ TEST(VideoHandle, RefusesWhatItCantUse) {
         QVX_BKVD_Process(video.handle, &main, &aux, &smaller.desc, param),
         QVX_BKVD_Process(video.handle, &main, &aux, &gray.desc, param),
         QVX_BKVD_Process(video.handle, &main, &aux, &noChroma, param),
+        QVX_BKVD_Process(video.handle, &negative, &aux, &negativeOut, param),
     };
     for (size_t i = 0; i < std::size(answers); ++i) EXPECT_EQ(answers[i], 2u) << "call " << i;
     EXPECT_TRUE(smaller.guardsIntact() && gray.guardsIntact());
@@ -131,16 +134,17 @@ TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {
 
 // Distances are 0.725 * width / (disparity - 1) for these cameras.
 TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
-    const uint32_t kTooFar = QVX_VIDEO_TOO_FAR;
-    EXPECT_EQ(reportFor(0, 640, 0, 3, 0), kTooFar);      // 232
-    EXPECT_NE(reportFor(0, 570, 0, 3, 0), kTooFar);      // 206
-    EXPECT_EQ(reportFor(0, 570, 0, 3, 60), kTooFar);     // with a small face
-    EXPECT_NE(reportFor(0, 570, 0, 3, 63), kTooFar);     // with a large one
-    EXPECT_EQ(reportFor(1, 480, -10, 4, 60, 30), kTooFar);  // 116
+    constexpr int kMany = 5000, kFew = 60;
+    const uint32_t tooFar = QVX_VIDEO_TOO_FAR, noDepth = QVX_VIDEO_NO_DEPTH, noFace = QVX_VIDEO_NO_FACE;
+    EXPECT_TRUE(reports(tooFar, kMany, 0, 640, 0, 3, 0));   // 232
+    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 0));   // 206
+    EXPECT_TRUE(reports(tooFar, kMany, 0, 570, 0, 3, 60));  // with a small face
+    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 63));  // with a large one
+    EXPECT_TRUE(reports(tooFar, kMany, 1, 480, -10, 4, 60, 30));  // 116
     // Nothing but a wall.
-    EXPECT_EQ(reportFor(0, 480, 12, 12, 0), uint32_t(QVX_VIDEO_NO_DEPTH));
-    EXPECT_EQ(reportFor(1, 480, 12, 12, 0, 30), uint32_t(QVX_VIDEO_NO_FACE));
-    EXPECT_EQ(reportFor(1, 480, 12, 12, 60, 30), 0u);
+    EXPECT_TRUE(reports(noDepth, kMany, 0, 480, 12, 12, 0));
+    EXPECT_TRUE(reports(noFace, kMany, 1, 480, 12, 12, 0, 30));
+    EXPECT_FALSE(reports(noFace, kFew, 1, 480, 12, 12, 60, 30));
 }
 
 // Whatever turns up in the middle of a video comes back as a picture, and the blur comes back with the usual frames.

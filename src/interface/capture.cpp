@@ -2,7 +2,6 @@
 #include "depth/pipeline.h"
 #include "interface/still_context.h"
 #include "platform/status.h"
-#include "portrait/mask_pipeline.h"
 
 namespace {
 
@@ -11,22 +10,27 @@ bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || deg
 // Tells the engine how the calibration, which is for the cameras' full images, applies to pictures of these widths.
 void fitCalibration(StillContext& context, const ImageDesc& main, const ImageDesc& aux) {
     const CameraImageInfo& camera = context.cameraInfo;
-    if (camera.mainWidth < 1 || camera.auxWidth < 1) return;
+    if (camera.mainWidth < 1 || camera.auxWidth < 1) {
+        // The app took the sizes back.
+        CameraSetup& setup = context.engine->camera;
+        if (setup.rectifyParamsSet) ++setup.calibrationStamp;
+        setup.rectifyParamsSet = false;
+        return;
+    }
     const double noAngleOffset[3] = {0, 0, 0};
     bkimEngineSetRectifyParams(context.engine.get(), context.rectCode, camera.mainWidth, camera.mainHeight,
                                camera.auxWidth, camera.auxHeight, noAngleOffset,
                                float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
 }
 
-// Only captures with faces ask where the subject is.
-void findSubjects(StillContext& context, const ImageDesc& main, int32_t orientation) {
+bool hasFaces(const DisparityParam& param) { return param.faceCount >= 1 && param.faces && param.faceValues; }
+
+// Only captures with faces ask where the subjects are. The first face tells how to turn the picture upright.
+void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValue) {
     SuperNetDetector* detector = context.detector.get();
-    const uint8_t code = orientation == 0 ? 3 : orientation == 90 ? 4 : orientation == 180 ? 6 : orientation == 270 ? 5 : 2;
-    superNetDetectorSetFlag(detector, code);
+    superNetDetectorSetFlag(detector, uint8_t(faceValue >= 1 && faceValue <= 4 ? faceValue + 2 : 3));
     superNetDetectorRun(nullptr, detector, &main, nullptr, &context.detectorResult);
 }
-
-bool hasFaces(const DisparityParam& param) { return param.faceCount >= 1 && param.faces && param.faceValues; }
 
 // Makes the portrait mask of a capture with faces. A mask that fails is no failure: the capture gets a map instead.
 void makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
@@ -39,7 +43,7 @@ void makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
     const PortraitFaceInfo faces = {param.faceCount, param.faces, nullptr, 0};
-    context.maskReady = findPerson(main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
+    context.maskReady = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
@@ -73,7 +77,7 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
             param->viewAngle = handle->viewAngle;
 
         if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && hasFaces(*param))
-            findSubjects(*handle, *main, param->orientation);
+            findSubjects(*handle, *main, param->faceValues[0]);
         fitCalibration(*handle, *main, *aux);
         if (handle->effectMode == QVX_EFFECT_PORTRAIT && hasFaces(*param)) {
             makePortraitMask(*handle, *main, *param);

@@ -41,6 +41,7 @@ uint32_t QVX_BKIM_Uninit(StillContext** handle) {
     if (!handle) return QVX_OK;
     delete *handle;
     *handle = nullptr;
+    stopGpuTrials();
     return QVX_OK;
 }
 
@@ -82,6 +83,7 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
     // Other modes leave the portrait light and the subject detector as they are.
     if (mode == QVX_EFFECT_REFOCUS) {
         handle->shelumaContext.reset();
+        handle->portraitMask.reset();
         if (handle->detector) return QVX_OK;
         SuperNetDetector* detector = nullptr;
         const uint32_t status = superNetDetectorCreate(nullptr, &detector);

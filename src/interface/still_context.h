@@ -6,6 +6,7 @@
 #include "nets/subject_detector.h"
 #include "platform/memory.h"
 #include "portrait/lighting/light_engine.h"
+#include "portrait/mask_pipeline.h"
 #include "quorvex_velantra.h"
 #include "still/refocus_engine.h"
 
@@ -39,6 +40,7 @@ struct StillContext {
         void operator()(ShelumaContext* light) const { Sheluma_Destroy(light); }
     };
     std::unique_ptr<ShelumaContext, LightDeleter> shelumaContext;
+    PortraitMask portraitMask;  // kept between captures
 
     // The last capture.
     SubjectBoxes detectorResult = {};  // of the subject detector

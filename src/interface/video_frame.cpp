@@ -75,10 +75,10 @@ int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc*
 // What this frame alone would report.
 uint32_t classify(const VideoContext& context, uint32_t status, int distance, const VideoParam& param) {
     if (context.initMode == 0) {
-        int64_t area = 0;
+        double area = 0;  // holds any rectangle's
         if (param.faceCount >= 1 && param.faces) {
             const FaceRect& f = param.faces[0];
-            area = (int64_t(f.bottom) - f.top) * (int64_t(f.right) - f.left);
+            area = (double(f.bottom) - f.top) * (double(f.right) - f.left);
         }
         const bool tooFar = area == 0 ? distance >= kFar : distance >= kFarWithFace && area < kLargeFace;
         return tooFar ? uint32_t(QVX_VIDEO_TOO_FAR) : status;

@@ -35,7 +35,6 @@ uint32_t QVX_BKVD_Init(VideoContext** handle, uint32_t mode) {
         const uint32_t status = bkvdEngineCreate(&context->engine);
         if (status != QVX_OK) return status;
         bkvdSetImageDegree(context->engine.get(), 0);
-        bkvdSetInitMode(context->engine.get(), mode);
         context->initMode = mode;
         *handle = context.release();
         return QVX_OK;

@@ -5,6 +5,7 @@
 
 #include "platform/numeric.h"
 #include "render/map_kernels.h"
+#include "render/work_image.h"
 
 BlurMap bokehBlurMapPortrait(const BokehRenderer& r, int focus, int32_t diameter) {
     return bokehBuildBlurMap(r, focus, std::max(diameter, 3) / 2);
@@ -18,10 +19,17 @@ WorkImage bokehRenderPortrait(const BokehRenderer& r, BlurMap blurMap) {
     WorkImage mask(*r.memory, r.dst.height, r.dst.width, CV_8U);
     fitMap(r.pool, subject, mask);
 
-    cv::Mat luma = lumaOf(r.dst), chroma = chromaOf(r.dst);
-    luma.setTo(0);
-    chroma.setTo(cv::Scalar(128, 128));
-    bokehMaskBlend(r.pool, luma, lumaOf(r.src), luma, mask);
-    bokehMaskBlendVU(r.pool, chroma, chromaOf(r.src), chroma, mask);
+    // Row by row and nothing cleared before: the result may be the source itself.
+    const cv::Mat from[] = {lumaOf(r.src), chromaOf(r.src)}, to[] = {lumaOf(r.dst), chromaOf(r.dst)};
+    const cv::Mat black[] = {cv::Mat(1, to[0].cols, CV_8U, cv::Scalar(0)),
+                             cv::Mat(1, to[1].cols, CV_8UC2, cv::Scalar(128, 128))};
+    forRows(r.pool, to[0].rows, [&](int y) {
+        cv::Mat out = to[0].row(y);
+        bokehMaskBlend(nullptr, black[0], from[0].row(y), out, mask.row(y));
+    });
+    forRows(r.pool, to[1].rows, [&](int y) {
+        cv::Mat out = to[1].row(y);
+        bokehMaskBlendVU(nullptr, black[1], from[1].row(y), out, mask.row(2 * y));
+    });
     return std::move(subject);
 }
