@@ -4,6 +4,7 @@
 #   ./test.sh           all of it
 #   ./test.sh quick     only the tests of the build as it ships
 #   ./test.sh stereo    the tests of src/stereo/; with a filter behind it, the ones whose names have that in them
+#   ./test.sh arm       the tests of the build for 64-bit Arm, under emulation, and that it gives the same results
 set -e
 top=$(cd "$(dirname "$0")" && pwd)
 . "$top/tools/packages.sh"
@@ -19,6 +20,17 @@ build() {  # folder, targets, cmake options...
 run() {
   ctest --test-dir "$top/build/$1" --output-on-failure -j"$(nproc)" "${@:2}"
 }
+
+if [ "$1" = arm ]; then
+  need g++-aarch64-linux-gnu qemu-user-static
+  . "$top/tools/arm.sh"
+  make_arm_root "$top/build/arm-root"
+  build arm all --toolchain "$top/tools/aarch64.cmake" -DQVX_BENCH=OFF
+  run arm -E LeavesNoThread  # emulated threads still show for a moment after they were joined
+  build release same_bytes -DQVX_TESTS=ON -DQVX_BENCH=OFF
+  compare_results "$top/build/release" "$top/build/arm" qemu-aarch64-static -L "$top/build/arm-root"
+  exit
+fi
 
 if [ -n "$1" ] && [ "$1" != quick ]; then
   if ! ls "$top/tests/$1"_*_test.cpp >/dev/null 2>&1; then

@@ -1,8 +1,6 @@
 # Compiler settings for everything in the library, the tests and the benchmarks.
 # Results must not depend on the processor: no fast-math, no fused multiply-add
-# unless the code asks for it, and no Eigen vector code (which fuses). One thing
-# does: networks ask for fused multiply-adds, which x86-64-v2 doesn't have, so
-# their last bits differ there.
+# unless the code asks for it, and no Eigen vector code (which fuses).
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off -fno-math-errno -fno-trapping-math)
 add_compile_definitions(EIGEN_DONT_VECTORIZE EIGEN_DONT_PARALLELIZE)
 

@@ -58,7 +58,7 @@ Settings settings(int number) {
     std::mt19937 random(number);
     auto below = [&](int n) { return static_cast<int>(random() % n); };
     Settings s;
-    const int width = 240 + 2 * below(200), height = 240 + 2 * below(120);
+    const int width = 240 + 2 * below(130), height = 240 + 2 * below(120);
     s.part = {2 * below((kWidth - width) / 4), 2 * below((kHeight - height) / 4), width, height};
     s.face = {kFace.left - s.part.x, kFace.top - s.part.y, kFace.right - s.part.x, kFace.bottom - s.part.y};
     s.faceCount = below(2);

@@ -91,7 +91,8 @@ TEST(VideoEngineSettings, RefuseWhatIsOutOfRange) {
     std::unique_ptr<VideoEngine> engine;
     ASSERT_EQ(bkvdEngineCreate(&engine), 0u);
     VideoEngine* e = engine.get();
-    for (float exponent : {0.05f, 2.6f, std::numeric_limits<float>::quiet_NaN()}) EXPECT_EQ(bkvdSetGamma(e, exponent), 2u);
+    for (float exponent : {0.05f, 2.6f, std::numeric_limits<float>::quiet_NaN()})
+        EXPECT_EQ(bkvdSetGamma(e, exponent), 2u);
     EXPECT_EQ(bkvdSetGamma(e, 0.1f), 0u);
     EXPECT_EQ(e->gammaTable[255], 255) << "the top of the curve would not fit a byte";
     EXPECT_EQ(bkvdSetGamma(e, 1), 0u);

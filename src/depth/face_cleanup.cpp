@@ -24,6 +24,15 @@ struct Depths {
     float levels;             // pixels of disparity between lowest and highest
 };
 
+// body(y) for each row, over the pool. For the compiler to vectorise, loops over bytes keep their bounds and limits in
+// variables of the row: a written byte might be anything else.
+template <class Body>
+void forRows(ParallelEngine* pool, int32_t rows, const Body& body) {
+    runBands(pool, freeBands(pool, rows, 32), rows, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) body(y);
+    });
+}
+
 int32_t faceDepth(const cv::Mat& disparity, const FaceRect& face) {
     DisparityHistogram histogram;
     const int32_t left = std::max(face.left, 0), right = std::min(face.right, disparity.cols);
@@ -59,16 +68,18 @@ int32_t nearLimit(const CleanupImages& images, float levels, int32_t face, int32
 cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t limit) {
     const cv::Size size = images.mask.size();
     cv::Mat outside(size, CV_8UC1), solid(size, CV_8UC1), connected(size, CV_8UC1), work(size, CV_8UC1);
-    for (int32_t y = 0; y < size.height; ++y) {
-        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
-        uint8_t *a = outside.ptr<uint8_t>(y), *c = connected.ptr<uint8_t>(y);
-        for (int32_t x = 0; x < size.width; ++x) {
-            const bool near = d[x] > 0 && d[x] <= limit;
-            a[x] = near && mask[x] < 128 ? 255 : 0;
-            c[x] = near || mask[x] > 31 ? 255 : 0;
-        }
-    }
     ParallelEngine* pool = images.pool;
+    forRows(pool, size.height, [&](int y) {
+        const int32_t width = size.width;
+        const uint8_t farthest = clampToByte(limit);
+        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
+        uint8_t *__restrict a = outside.ptr<uint8_t>(y), *__restrict c = connected.ptr<uint8_t>(y);
+        for (int32_t x = 0; x < width; ++x) {
+            const bool near = (d[x] > 0) & (d[x] <= farthest);
+            a[x] = near & (mask[x] < 128) ? 255 : 0;
+            c[x] = near | (mask[x] > 31) ? 255 : 0;
+        }
+    });
     maxFilter(pool, outside, work, Window::Square3);
     minFilter(pool, work, solid, Window::Square3);
     minFilter(pool, solid, work, Window::Square5);
@@ -78,24 +89,23 @@ cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t 
     imgFloodFill(connected.data, size.width, size.height, static_cast<int32_t>(connected.step[0]),
                  face.left + (face.right - face.left) / 2, face.top + (face.bottom - face.top) / 2, 128, nullptr, 8);
 
-    cv::Mat classes = cv::Mat::zeros(size, CV_8UC1);
-    for (int32_t y = 0; y < size.height; ++y) {
+    cv::Mat classes(size, CV_8UC1);
+    forRows(pool, size.height, [&](int y) {
         const uint8_t *a = outside.ptr<uint8_t>(y), *b = solid.ptr<uint8_t>(y), *c = connected.ptr<uint8_t>(y);
-        uint8_t* out = classes.ptr<uint8_t>(y);
-        for (int32_t x = 0; x < size.width; ++x) {
-            if (!a[x]) continue;
-            if (c[x] == 128)
-                out[x] = b[x] ? kClassDoubtfulSolid : kClassDoubtful;
-            else
-                out[x] = b[x] ? kClassSolid : kClassThin;
+        uint8_t* __restrict out = classes.ptr<uint8_t>(y);
+        const int32_t width = size.width;
+        for (int32_t x = 0; x < width; ++x) {
+            const uint8_t doubtful = b[x] ? kClassDoubtfulSolid : kClassDoubtful;
+            const uint8_t sure = b[x] ? kClassSolid : kClassThin;
+            out[x] = a[x] ? c[x] == 128 ? doubtful : sure : 0;
         }
-    }
+    });
     return classes;
 }
 
 // Near pixels that the mask doesn't know, in places with little texture, are probably background.
 void doubtNearPixels(CleanupImages& images, const cv::Mat& classes) {
-    for (int32_t y = 0; y < classes.rows; ++y) {
+    forRows(images.pool, classes.rows, [&](int y) {
         const uint8_t *kind = classes.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
         const uint8_t* mask = images.mask.ptr<uint8_t>(y);
         uint32_t* confidence = images.confidence.ptr<uint32_t>(y);
@@ -105,7 +115,7 @@ void doubtNearPixels(CleanupImages& images, const cv::Mat& classes) {
             else if (support[x] <= 11 && kind[x] == kClassDoubtfulSolid)
                 confidence[x] = (confidence[x] * std::max(support[x] - 4, 0)) >> 3;
         }
-    }
+    });
 }
 
 // Gaps of the mask inside the subject: 255 where a closing would fill it.
@@ -117,11 +127,12 @@ cv::Mat findMaskHoles(const CleanupImages& images) {
         closed = next;
     }
     cv::Mat holes(images.mask.size(), CV_8UC1);
-    for (int32_t y = 0; y < holes.rows; ++y) {
+    forRows(images.pool, holes.rows, [&](int y) {
         const uint8_t *mask = images.mask.ptr<uint8_t>(y), *c = closed.ptr<uint8_t>(y);
-        for (int32_t x = 0; x < holes.cols; ++x)
-            holes.ptr<uint8_t>(y)[x] = mask[x] < 96 && c[x] - mask[x] > 63 ? 255 : 0;
-    }
+        uint8_t* __restrict hole = holes.ptr<uint8_t>(y);
+        const int32_t width = holes.cols;
+        for (int32_t x = 0; x < width; ++x) hole[x] = (mask[x] < 96) & (c[x] - mask[x] > 63) ? 255 : 0;
+    });
     return holes;
 }
 
@@ -174,13 +185,13 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     const uint8_t fillByte = clampToByte(static_cast<int32_t>(fill));
     cv::Mat &disparity = images.disparity, &confidence = images.confidence;
     const bool rows = faceCode == 1 || faceCode == 4;
-    for (int32_t i = 0; i < (rows ? holes.rows : holes.cols); ++i) {
+    forRows(images.pool, rows ? holes.rows : holes.cols, [&](int i) {
         const int32_t y = rows ? i : 0, x = rows ? 0 : i;
         fillHolesOnLine({holes.ptr<uint8_t>(y) + x, images.mask.ptr<uint8_t>(y) + x, disparity.ptr<uint8_t>(y) + x,
                          confidence.ptr<uint32_t>(y) + x, rows ? 1 : holes.step[0], rows ? 1 : images.mask.step[0],
                          rows ? 1 : disparity.step[0], rows ? 1 : confidence.step1(), rows ? holes.cols : holes.rows},
                         depths.nearLimit, fillByte);
-    }
+    });
 }
 
 // Pulls the inside of the mask to the depth of the face.
@@ -191,7 +202,7 @@ void pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
     const float onePixel = 255.0f / static_cast<float>(range);
     const int32_t nearer = static_cast<int32_t>(static_cast<double>(-onePixel) * 1.5);
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
-    for (int32_t y = 0; y < inside.rows; ++y) {
+    forRows(images.pool, inside.rows, [&](int y) {
         const uint8_t *m = inside.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
         uint8_t* d = images.disparity.ptr<uint8_t>(y);
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
@@ -212,7 +223,7 @@ void pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
                 d[x] = static_cast<uint8_t>(depths.face);
             }
         }
-    }
+    });
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ float focalLength(const MatchViewsArgs& args, int32_t longSide) {
     const float picture = static_cast<float>(std::max(args.picture.width, args.picture.height));
     const float focal = args.engine->camera.calibrated
                             ? (camera.fx + camera.fy) * 0.5f
-                            : picture / (2 * std::tan(args.viewAngle * 3.1415927f / 180.0f * 0.5f));
+                            : picture / (2 * float(std::tan(double(args.viewAngle * 3.1415927f / 180.0f * 0.5f))));
     return focal * static_cast<float>(longSide) / picture;
 }
 

@@ -2,6 +2,7 @@
 #include "depth/pipeline.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "calib/gamma_match.h"
 #include "calib/remap.h"
@@ -20,32 +21,25 @@
 
 namespace {
 
-// The bilateral solver on its way. The task reads images of the call, so the call can't end before it.
-class SolverInTheMaking {
+// Work beside the call's own. It reads images of the call, so the call can't end before it.
+class BackgroundWork {
 public:
-    ~SolverInTheMaking() { wait(); }
-    void start(RefocusEngine* e, const cv::Mat& guideY, const cv::Mat& guideUV, const cv::Mat& subjectMask) {
-        guideY_ = guideY, guideUV_ = guideUV, subjectMask_ = subjectMask;
-        task_.pool = e->poolPairA.get();
-        task_.guideY = &guideY_, task_.guideUV = &guideUV_, task_.subjectMask = &subjectMask_;
-        pool_ = e->poolSingle.get();
-        id_ = parallelEnginePostTask(
-            pool_, [](void* t) { bilatSolverTask(static_cast<BilateralSolverTask*>(t)); }, &task_);
-        if (id_ < 0) bilatSolverTask(&task_);
+    ~BackgroundWork() { wait(); }
+    void start(ParallelEngine* pool, std::function<uint32_t()> work) {
+        pool_ = pool, work_ = std::move(work);
+        id_ = parallelEnginePostTask(pool, [](void* w) { static_cast<BackgroundWork*>(w)->run(); }, this);
+        if (id_ < 0) run();
     }
-    uint32_t collect(std::shared_ptr<BilateralSolver>* solver) {
-        wait();
-        *solver = std::move(task_.solver);
-        return task_.status;
+    // Returns what the work did.
+    uint32_t wait() const {
+        if (id_ >= 0) parallelEngineWaitTask(pool_, static_cast<uint32_t>(id_));
+        return status_;
     }
 
 private:
-    void wait() {
-        if (id_ >= 0) parallelEngineWaitTask(pool_, static_cast<uint32_t>(id_));
-        id_ = -1;
-    }
-    BilateralSolverTask task_;
-    cv::Mat guideY_, guideUV_, subjectMask_;
+    void run() { status_ = guarded(work_); }
+    std::function<uint32_t()> work_;
+    uint32_t status_ = QVX_OK;
     ParallelEngine* pool_ = nullptr;
     int32_t id_ = -1;
 };
@@ -58,7 +52,8 @@ public:
              bool anyAngle)
         : e(*engine), main(main), aux(aux), request(request), anyAngle(anyAngle) {}
     ~DepthRun() {
-        if (searching) dispFinishMaskNet(pool, &subject, {}, nullptr);
+        finding.wait();
+        if (subject.taskId >= 0) dispFinishMaskNet(pool, &subject, {}, nullptr);
     }
 
     uint32_t run() {
@@ -112,8 +107,7 @@ private:
             stereoGammaMatchA(&guideLuma, &second, pool);
         }
         for (cv::Mat* view : {&guideLuma, &guideChroma, &guideColour}) turn(view);
-        // Holes are filled and edges found by the guide alone: all that can go on beside the matching.
-        if (!searching) solver.start(&e, guideLuma, guideChroma, noMask());
+        startSolver();
         if (!e.camera.calibrated) {
             luma = guideLuma, chroma = guideChroma;
             turn(&second);
@@ -140,6 +134,31 @@ private:
     // Into working orientation.
     void turn(cv::Mat* image) const {
         if (!image->empty()) *image = dispRotateView(pool, *image, angle);
+    }
+
+    // Holes are filled and edges found by the guide and the subject's mask alone: all that goes on beside the matching.
+    void startSolver() {
+        if (searching) finding.start(e.poolSingle.get(), [this] { return findSubject(); });
+        solving.start(e.poolSingle.get(), [this] {
+            finding.wait();
+            const cv::Mat mask = subjectMask.empty() ? noMask() : subjectMask;
+            solver.pool = e.poolPairA.get();
+            solver.guideY = &guideLuma, solver.guideUV = &guideChroma, solver.subjectMask = &mask;
+            bilatSolverTask(&solver);
+            return solver.status;
+        });
+    }
+
+    uint32_t findSubject() {
+        ParallelEngine* const pair = e.poolPairA.get();
+        cv::Mat mask = noMask();
+        const cv::Rect part = dispSubjectRect(detected.boxes, detected.count, mask.size(), mask.size());
+        const uint32_t status = dispFinishMaskNet(pair, &subject, part, &mask);
+        if (status) return status;
+        dispBoostMaskNearBoxes(guideChroma, &mask, faces, extra);
+        dispRefineMask(pair, guideColour, &mask);
+        subjectMask = mask;
+        return QVX_OK;
     }
 
     cv::Mat noMask() const { return cv::Mat::zeros(guideLuma.size(), CV_8UC1); }
@@ -190,20 +209,8 @@ private:
         images.luma = guideLuma, images.chroma = guideChroma;
         images.support = support, images.candidate = candidate;
         images.disparity = disparity, images.confidence = confidence;
-        if (searching) {
-            searching = false;
-            images.mask = noMask();
-            const cv::Size size = images.mask.size();
-            const cv::Rect part = dispSubjectRect(detected.boxes, detected.count, size, size);
-            const bool found = dispFinishMaskNet(pool, &subject, part, &images.mask) == QVX_OK;
-            if (found) {
-                dispBoostMaskNearBoxes(images.chroma, &images.mask, faces, extra);
-                dispRefineMask(pool, guideColour, &images.mask);
-            } else {
-                images.mask = cv::Mat();
-            }
-            solver.start(&e, images.luma, images.chroma, found ? images.mask : noMask());
-        }
+        finding.wait();
+        images.mask = subjectMask;
         uint32_t status = QVX_OK;
         if (e.depthSettings.optionalCleanup) status = dispPostOptional(images, 250);
         if (!status && !images.mask.empty()) status = dispPostFaces(images, faces, detected, disparityRange);
@@ -215,9 +222,8 @@ private:
 
     // Refines the map and hands it to the engine in the capture's own orientation.
     uint32_t finish() {
-        std::shared_ptr<BilateralSolver> made;
-        uint32_t status = solver.collect(&made);
-        if (!status) status = dispRefine(pool, made.get(), confidence, &disparity);
+        uint32_t status = solving.wait();
+        if (!status) status = dispRefine(pool, solver.solver.get(), confidence, &disparity);
         if (status) return status;
         CaptureResult& result = e.capture;
         double lowest = 255, highest = 0;
@@ -238,7 +244,7 @@ private:
     const DisparityRequest& request;
     const bool anyAngle;
     MaskNetTask subject;
-    bool searching = false;  // for the subject; its mask was not collected yet
+    bool searching = false;  // for the subject
 
     int32_t angle = 0;  // the clockwise turn into working orientation
     BoxList faces = {}, extra = {}, detected = {};
@@ -247,7 +253,9 @@ private:
     cv::Mat valid;                 // pipeline B: where the rectified main view is
     cv::Mat disparity, confidence, candidate, support;  // of the guide's size
     int32_t disparityOffset = 0, disparityRange = 0;
-    SolverInTheMaking solver;
+    cv::Mat subjectMask;  // of the guide's size; empty when there is none
+    BilateralSolverTask solver;
+    BackgroundWork finding, solving;
 };
 
 bool isPhotograph(const ImageDesc* image) {

@@ -1,11 +1,12 @@
 #include "depth/subject_mask.h"
 
 #include <algorithm>
-#include <opencv2/imgproc.hpp>
+#include <new>
 
 #include "depth/guided_filter.h"
 #include "depth/views.h"
 #include "nets/net_runner.h"
+#include "platform/area_mean.h"
 #include "platform/color_bands.h"
 #include "platform/median.h"
 #include "platform/min_max.h"
@@ -34,16 +35,30 @@ constexpr uint8_t kToneCurve[256] = {
 
 int32_t clockwiseAngle(uint32_t faceCode) { return faceCode == 2 ? 90 : faceCode == 3 ? 270 : faceCode == 4 ? 180 : 0; }
 
+// Small regions are enlarged.
+cv::Mat toSquare(const cv::Mat& region, int32_t side) {
+    cv::Mat square(side, side, region.type());
+    if (std::min(region.cols, region.rows) >= side) {
+        areaMean(region, square);
+        return square;
+    }
+    ResizeTables tables;
+    if (imgBuildResizeTables(region.cols, region.rows, uint32_t(region.channels()), side, side, &tables) != QVX_OK)
+        throw std::bad_alloc();
+    imgResizeBilinearBands(nullptr, 1, &region, &square, &tables);
+    return square;
+}
+
 // The picture's region as the network wants it: BGR, upright, a square of that side.
 cv::Mat makeInput(const MaskNetTask& task, int32_t side) {
     const ImageDesc& main = *task.main;
     const cv::Rect& r = task.region;
-    cv::Mat halfLuma(r.size(), CV_8UC1), luma, pairs;
+    cv::Mat halfLuma(r.size(), CV_8UC1);
     imgDownscaleNV21Bands(nullptr, 1, main.plane[0] + size_t(2) * r.y * main.pitch[0] + 2 * r.x, 2 * r.width,
                           2 * r.height, main.pitch[0], halfLuma.data, r.width, r.height, int32_t(halfLuma.step[0]));
-    cv::resize(halfLuma, luma, {side, side}, 0, 0, cv::INTER_AREA);
+    const cv::Mat luma = toSquare(halfLuma, side);
     const cv::Mat chroma(main.height / 2, main.width / 2, CV_8UC2, main.plane[1], size_t(main.pitch[1]));
-    cv::resize(chroma(r), pairs, {side, side}, 0, 0, cv::INTER_AREA);
+    cv::Mat pairs = toSquare(chroma(r), side);
     if (main.format == PIXFMT_NV12) imgSwapChromaBands(nullptr, 1, &pairs);
 
     cv::Mat colour(side, side, CV_8UC3);
@@ -108,8 +123,7 @@ uint32_t dispFinishMaskNet(ParallelEngine* pool, MaskNetTask* task, const cv::Re
     if (to.empty()) return QVX_BAD_ARGUMENT;
     dispRotateResultBack(nullptr, &task->output, task->faceAngle);
     ResizeTables tables;
-    const uint32_t status =
-        imgBuildResizeTables(task->output.cols, task->output.rows, 1, to.width, to.height, &tables);
+    const uint32_t status = imgBuildResizeTables(task->output.cols, task->output.rows, 1, to.width, to.height, &tables);
     if (status != QVX_OK) return status;
     mask->setTo(0);
     cv::Mat part = (*mask)(to);
@@ -142,6 +156,8 @@ uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mas
         }
     });
     status = imgMedianFilter(pool, 8, filtered.data, width, smooth.data, width, width, height, 5);
-    if (!status) cv::LUT(smooth, cv::Mat(1, 256, CV_8UC1, const_cast<uint8_t*>(kToneCurve)), *mask);
-    return status;
+    if (status) return status;
+    for (int y = 0; y < height; ++y)
+        std::transform(smooth.ptr(y), smooth.ptr(y) + width, mask->ptr(y), [](uint8_t v) { return kToneCurve[v]; });
+    return QVX_OK;
 }

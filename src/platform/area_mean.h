@@ -1,0 +1,7 @@
+// Reducing an image to any smaller size: each pixel becomes the mean of the area that it covers.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+// 8-bit images of equal channel counts. dst is allocated, and not larger than src in either direction.
+void areaMean(const cv::Mat& src, cv::Mat& dst);
