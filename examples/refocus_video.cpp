@@ -9,6 +9,7 @@
 #include <functional>
 #include <iterator>
 #include <memory>
+#include <opencv2/core/utils/logger.hpp>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/videoio.hpp>
 #include <stdexcept>
@@ -92,7 +93,7 @@ cv::VideoWriter openWriter(const std::string& path, const Film& film) {
         if (writer.open(path, cv::VideoWriter::fourcc(code[0], code[1], code[2], code[3]), film.rate,
                         {film.width, film.height}))
             return writer;
-    throw std::runtime_error(path + " can't be written: give a name that ends in .mp4, in a folder that you may write to");
+    throw std::runtime_error(path + " can't be written: give a name that ends in .mp4, in a folder of your own");
 }
 
 // A handle that frees itself.
@@ -126,7 +127,8 @@ void refocus(const Film& film, const Options& o) {
     Clock::duration spent{};
     auto due = Clock::now();
     for (; film.next(frames, mainPicture, auxPicture, param); ++frames) {
-        const scene::Image main = scene::fromBgr(mainPicture, PIXFMT_NV21), aux = scene::fromBgr(auxPicture, PIXFMT_NV21);
+        const scene::Image main = scene::fromBgr(mainPicture, PIXFMT_NV21);
+        const scene::Image aux = scene::fromBgr(auxPicture, PIXFMT_NV21);
         // Depth is worked out beside the frames: give it the time that it has on a phone.
         std::this_thread::sleep_until(due);
         const auto start = Clock::now();
@@ -186,6 +188,7 @@ bool parse(int argc, char** argv, Options& o) {
 int main(int argc, char** argv) {
     Options options;
     if (!parse(argc, argv, options)) return usage();
+    cv::utils::logging::setLogLevel(cv::utils::logging::LOG_LEVEL_SILENT);  // what goes wrong is said below
     try {
         refocus(options.main.empty() ? madeFilm() : openFilm(options), options);
     } catch (const std::exception& e) {
