@@ -14,12 +14,12 @@ TEST(AreaMean, EqualsTheMeanOfTheCoveredArea) {
         for (const int type : {CV_8UC1, CV_8UC2}) {
             cv::Mat src(size[0], type), dst(size[1], type), expected;
             cv::randu(src, 0, 256);
-            areaMean(src, dst);
+            areaMean(nullptr, src, dst);
             cv::resize(src, expected, size[1], 0, 0, cv::INTER_AREA);
             EXPECT_LE(cv::norm(dst, expected, cv::NORM_INF), 1) << size[0] << size[1];
         }
     cv::Mat white(30, 50, CV_8UC1, cv::Scalar(255)), small(11, 13, CV_8UC1);
-    areaMean(white, small);
+    areaMean(nullptr, white, small);
     EXPECT_EQ(cv::countNonZero(small != 255), 0);
 }
 

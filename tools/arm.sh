@@ -31,6 +31,7 @@ END
 compare_results() {
   local here="$1/tests/same_bytes" other="$2/tests/same_bytes" scene="$1/scene" results="$2/results"
   shift 2
+  local -x OCL_ICD_VENDORS=/nonexistent  # a GPU has last bits of its own
   "$here" make "$scene"
   seq 100 | xargs -P"$(nproc)" -n1 "$here" "$scene" | sort -n >"$results.expected"
   seq 100 | xargs -P"$(nproc)" -n1 "$@" "$other" "$scene" | sort -n >"$results"

@@ -57,6 +57,15 @@ public:
         std::fill_n(behind, at + 1, 0);
         at_[0] = at;
         for (int i = 1; i < length_; ++i) {
+            if (i + kFill <= length_ && std::memcmp(guide + i - 1, guide + i, kFill) == 0) {
+                for (int j = 0; j < kFill; ++j) {
+                    behind[at + 1 + j] = i + j;
+                    at_[i + j] = at + 1 + j;
+                }
+                at += kFill;
+                i += kFill - 1;
+                continue;
+            }
             const int32_t step = at_[i];
             // A whole block, because that is fast: what is too much is overwritten by the next pixel.
             std::fill_n(behind + at + 1, kFill, i);
@@ -70,9 +79,16 @@ public:
     void filter(const uint8_t* in, uint8_t* out) {
         sum_[0] = 0;
         for (int i = 0; i < length_; ++i) sum_[i + 1] = sum_[i] + in[i];
-        for (int i = 0; i < length_; ++i) {
-            const int32_t first = firstBehind_[at_[i] - radius_], end = firstBehind_[at_[i] + radius_];
-            out[i] = meanOf(kRule, sum_[end] - sum_[first], end - first);
+        for (int i = 0; i < length_;) {
+            const int next = std::min(i + kFill, length_);
+            if (staysAsItIs<kRule>(i, next - 1)) {
+                std::memcpy(out + i, in + i, size_t(next - i));
+                i = next;
+            }
+            for (; i < next; ++i) {
+                const int32_t first = firstBehind_[at_[i] - radius_], end = firstBehind_[at_[i] + radius_];
+                out[i] = meanOf(kRule, sum_[end] - sum_[first], end - first);
+            }
         }
     }
     void filter(DtfMean rule, const uint8_t* in, uint8_t* out) {
@@ -87,6 +103,17 @@ public:
     }
 
 private:
+    // Whether the pixels from i to last see nothing but black, or nothing but white without any step. Masks are mostly
+    // that. White needs windows of more than 100 pixels: the means of smaller ones are truncated.
+    template <DtfMean kRule>
+    bool staysAsItIs(int i, int last) const {
+        const int32_t first = firstBehind_[at_[i] - radius_], end = firstBehind_[at_[last] + radius_];
+        const uint32_t sum = sum_[end] - sum_[first], count = uint32_t(end - first);
+        if (sum == 0) return true;
+        return kRule == DtfMean::Truncated && sum == 255 * count && std::min(radius_, length_) > 100 &&
+               at_[end - 1] - at_[first] == end - 1 - first;
+    }
+
     static constexpr int32_t kFill = 32;
     int length_;
     int32_t radius_;

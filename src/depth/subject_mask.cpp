@@ -39,7 +39,7 @@ int32_t clockwiseAngle(uint32_t faceCode) { return faceCode == 2 ? 90 : faceCode
 cv::Mat toSquare(const cv::Mat& region, int32_t side) {
     cv::Mat square(side, side, region.type());
     if (std::min(region.cols, region.rows) >= side) {
-        areaMean(region, square);
+        areaMean(nullptr, region, square);
         return square;
     }
     ResizeTables tables;

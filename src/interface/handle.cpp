@@ -1,6 +1,7 @@
 // The life of a handle and its settings.
 #include "calib/calibration_data.h"
 #include "interface/still_context.h"
+#include "nets/gpu_trial.h"
 #include "nets/net_runner.h"
 #include "platform/status.h"
 

@@ -3,5 +3,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "platform/task_pool.h"
+
 // 8-bit images of equal channel counts. dst is allocated, and not larger than src in either direction.
-void areaMean(const cv::Mat& src, cv::Mat& dst);
+void areaMean(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);

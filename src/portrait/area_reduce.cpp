@@ -96,6 +96,9 @@ class RowSums {
 public:
     explicit RowSums(const Source& source) : source_(source) {
         for (const PlaneRows& plane : source.planes) sums_.emplace_back(size_t(plane.bytes));
+        int32_t samples = 0;
+        for (const Channel& channel : source.channel) samples = std::max(samples, channel.lastColumn + 1);
+        before_.resize(size_t(samples));
     }
     void add(int32_t first, int32_t end) {
         for (size_t p = 0; p < sums_.size(); ++p) {
@@ -105,23 +108,30 @@ public:
                 Sum times = 0;  // picture rows that this one stands for
                 for (; y < end && plane.row(y) == row; ++y) ++times;
                 Sum* __restrict sums = sums_[p].data();
-                for (int32_t i = 0; i < plane.bytes; ++i) sums[i] = Sum(sums[i] + times * row[i]);
+                const int32_t bytes = plane.bytes;
+                for (int32_t i = 0; i < bytes; ++i) sums[i] = Sum(sums[i] + times * row[i]);
             }
         }
     }
     // Writes three values an output pixel, and starts afresh.
     void take(const Weights& weights, uint32_t* out) {
         for (int c = 0; c < 3; ++c) {
-            const Channel& channel = source_.channel[c];
+            const Channel channel = source_.channel[c];
             const Sum* sums = sums_[size_t(channel.plane)].data() + channel.offset;
             const auto at = [&](int32_t x) {
                 return uint32_t(sums[std::min(x >> channel.columnShift, channel.lastColumn) * channel.step]);
             };
+            uint32_t* before = before_.data();
+            before[0] = 0;
+            for (int32_t i = 0; i < channel.lastColumn; ++i) before[i + 1] = before[i] + sums[i * channel.step];
+            // What the pixels left of x add up to.
+            const auto upTo = [&](int32_t x) {
+                const int32_t sample = std::min(x >> channel.columnShift, channel.lastColumn);
+                return (before[sample] << channel.columnShift) + uint32_t(x - (sample << channel.columnShift)) * at(x);
+            };
             uint32_t* value = out + c;
             for (const Columns& columns : weights.columns) {
-                uint32_t inner = 0;
-                for (int32_t x = columns.first; x < columns.end; ++x) inner += at(x);
-                *value = inner * weights.whole;
+                *value = columns.first < columns.end ? (upTo(columns.end) - upTo(columns.first)) * weights.whole : 0;
                 if (columns.before) *value += at(columns.first - 1) * columns.before;
                 if (columns.behind) *value += at(columns.end) * columns.behind;
                 value += 3;
@@ -133,6 +143,7 @@ public:
 private:
     const Source& source_;
     std::vector<std::vector<Sum>> sums_;  // of each plane's bytes
+    std::vector<uint32_t> before_;        // of one channel: what the samples before each one add up to
 };
 
 // Source rows have a height of 1024; an output row ends somewhere in its last source row, and the rest of that one

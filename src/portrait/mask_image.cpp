@@ -162,9 +162,10 @@ void pmaskGetMaskBounds(const ImageDesc* gray, FaceRect* out) {
 }
 
 void pmaskInvert(ImageDesc* image) {
+    const int32_t width = image->width;
     for (int32_t y = 0; y < image->height; ++y) {
         uint8_t* row = image->plane[0] + int64_t(y) * image->pitch[0];
-        for (int32_t x = 0; x < image->width; ++x) row[x] = uint8_t(255 - row[x]);
+        for (int32_t x = 0; x < width; ++x) row[x] = uint8_t(255 - row[x]);
     }
 }
 

@@ -50,18 +50,19 @@ void doubleRow(const uint8_t* in, int width, uint8_t* __restrict out) {
 
 template <bool kInverted>
 void doubleRows(const cv::Mat& src, cv::Mat& dst, int first, int end) {
-    std::vector<uint8_t> behind(size_t(dst.cols));
+    const int width = dst.cols;
+    std::vector<uint8_t> behind(static_cast<size_t>(width));  // the first row of the next band, which that one writes
+    doubleRow<kInverted>(src.ptr(first), src.cols, dst.ptr(2 * first));
     for (int y = first; y < end; ++y) {
-        uint8_t* out = dst.ptr(2 * y);
+        const uint8_t* above = dst.ptr(2 * y);
         uint8_t* __restrict between = dst.ptr(2 * y + 1);
-        doubleRow<kInverted>(src.ptr(y), src.cols, out);
         if (y == src.rows - 1) {
-            std::memcpy(between, out, size_t(dst.cols));
+            std::memcpy(between, above, size_t(width));
             break;
         }
-        doubleRow<kInverted>(src.ptr(y + 1), src.cols, behind.data());
-        const uint8_t* b = behind.data();
-        for (int x = 0; x < dst.cols; ++x) between[x] = mean<kInverted>(out[x], b[x]);
+        uint8_t* below = y + 1 < end ? dst.ptr(2 * y + 2) : behind.data();
+        doubleRow<kInverted>(src.ptr(y + 1), src.cols, below);
+        for (int x = 0; x < width; ++x) between[x] = mean<kInverted>(above[x], below[x]);
     }
 }
 

@@ -2,7 +2,6 @@
 #include "render/render.h"
 
 #include <algorithm>
-#include <opencv2/imgproc.hpp>
 
 #include "platform/color_bands.h"
 #include "platform/image_desc.h"
@@ -71,7 +70,14 @@ uint32_t bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc*
         if (src->format == dst->format)
             copyImage(pool, rgb(src), out);
         else
-            cv::cvtColor(rgb(src), out, cv::COLOR_BGR2RGB);
+            forRows(pool, out.rows, [&](int y) {
+                const uint8_t* from = rgb(src).ptr(y);
+                uint8_t* to = out.ptr(y);
+                for (int x = 0; x < 3 * out.cols; x += 3) {
+                    const uint8_t first = from[x];  // source and result may be one image
+                    to[x] = from[x + 2], to[x + 1] = from[x + 1], to[x + 2] = first;
+                }
+            });
     } else if (src->format == dst->format) {
         return imgCopyByFormat(dst, src);
     } else if (src->format == PIXFMT_BGR24 && dst->format == PIXFMT_YUYV) {

@@ -1,8 +1,7 @@
 // Sets a renderer up: photographs, working images, depth.
 #include "render/renderer.h"
 
-#include <opencv2/imgproc.hpp>
-
+#include "platform/area_mean.h"
 #include "platform/box_mean.h"
 #include "platform/color_bands.h"
 #include "platform/rotate.h"
@@ -51,8 +50,8 @@ void reduceSource(BokehRenderer* r) {
         copyImage(r->pool, luma, r->workY);
         copyImage(r->pool, chroma, r->workVU);
     } else {
-        cv::resize(luma, r->workY, r->workY.size(), 0, 0, cv::INTER_AREA);
-        cv::resize(chroma, r->workVU, r->workVU.size(), 0, 0, cv::INTER_AREA);
+        areaMean(r->pool, luma, r->workY);
+        areaMean(r->pool, chroma, r->workVU);
     }
 }
 

@@ -14,9 +14,10 @@ namespace {
 
 template <class T, class Sum>
 void boxMeans(const Mat& src, Mat& dst, Size size) {
-    const int rows = src.rows, cols = src.cols, rx = size.width / 2, ry = size.height / 2;
+    const int rows = src.rows, width = src.cols, rx = size.width / 2, ry = size.height / 2;
     const float share = 1.0f / (float(size.width) * float(size.height));
-    inStripes(rows, cols, [&](int first, int end) {
+    inStripes(rows, width, [&](int first, int end) {
+        const int cols = width;  // no reference, or the loops are not vectorised: what they write might change it
         std::vector<Sum> columns(size_t(cols) + 2 * size_t(rx)), window(static_cast<size_t>(cols));
         Sum* __restrict inner = columns.data() + rx;
         for (int y = first; y < end; ++y) {
@@ -31,8 +32,10 @@ void boxMeans(const Mat& src, Mat& dst, Size size) {
             }
             Sum* __restrict sums = window.data();
             std::copy_n(columns.data(), cols, sums);
-            for (int i = 1; i <= 2 * rx; ++i)
-                for (int x = 0; x < cols; ++x) sums[x] += columns[size_t(x) + size_t(i)];
+            for (int i = 1; i <= 2 * rx; ++i) {
+                const Sum* shifted = columns.data() + i;
+                for (int x = 0; x < cols; ++x) sums[x] += shifted[x];
+            }
             float* __restrict out = dst.row<float>(y);
             for (int x = 0; x < cols; ++x) out[x] = share * float(sums[x]);
         }

@@ -103,11 +103,12 @@ protected:
 private:
     // planes: what each of the guide's channels counts for, then a constant. They are brought to the size of dst.
     void apply(const std::vector<cv::Mat>& planes, Mat& dst) const {
-        const int rows = dst.rows, cols = dst.cols;
+        const int rows = dst.rows, width = dst.cols;
         const size_t n = planes.size(), constant = n - 1;
-        const std::vector<LinearTap> across = linearTaps(planes[0].cols, cols, double(planes[0].cols) / cols);
+        const std::vector<LinearTap> across = linearTaps(planes[0].cols, width, double(planes[0].cols) / width);
         const std::vector<LinearTap> down = linearTaps(planes[0].rows, rows, double(planes[0].rows) / rows);
-        inStripes(rows, cols, [&](int first, int end) {
+        inStripes(rows, width, [&](int first, int end) {
+            const int cols = width;  // no reference, or the loops are not vectorised: what they write might change it
             // Two neighbouring rows of all planes, stretched to the full width; and which rows they are.
             std::vector<float> upper(n * cols), lower(n * cols), value(static_cast<size_t>(cols));
             int upperRow = -1, lowerRow = -1;

@@ -1,7 +1,7 @@
 // Reduces a frame, blurs the small copy and brings it back to full size.
 //
-// Every byte of the frame is read once on the way down and written once on the way up; the rows in between are worked on
-// while they are in the cache. Loops use 16-bit numbers where the values fit: vectors hold more of them.
+// Every byte of the frame is read once on the way down and written once on the way up; the rows in between are worked
+// on while they are in the cache. Loops use 16-bit numbers where the values fit: vectors hold more of them.
 #include "video/frame_kernels.h"
 
 #include <algorithm>
@@ -294,7 +294,9 @@ void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main) {
                     out[2 * x + 1] = u[2 * x];
                 }
             },
-            [&](int y) { imgHalvePairsRow(half.row(2 * y, 1), half.row(2 * y + 1, 1), q.width / 2, quarter.row(y, 1)); });
+            [&](int y) {
+                imgHalvePairsRow(half.row(2 * y, 1), half.row(2 * y + 1, 1), q.width / 2, quarter.row(y, 1));
+            });
     });
 }
 

@@ -17,6 +17,6 @@ void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main);
 // Fills quarterBlurred.
 void bkvdBlurBackground(VideoEngine* engine);
 
-// Writes the output from halfSharp, quarterBlurred and halfBlurMap. Where the map is at most `threshold` (and 1), luma is
-// main's own. out may be main.
+// Writes the output from halfSharp, quarterBlurred and halfBlurMap. Where the map is at most the threshold, or 1, luma
+// is main's own. out may be main.
 void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, int32_t threshold, ImageDesc* out);

@@ -200,8 +200,8 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
         VideoFrameParams frame = *params;
         if (!isMadeFor(*engine, *main, aux)) {
             if (!aux) return QVX_NOT_READY;
-            // The app changed the resolution: frames stay sharp while the last depth job ends.
-            if (jobRunning(engine)) {
+            // The app changed the resolution: frames stay sharp until the last depth jobs have ended.
+            if (jobRunning(engine) || (engine->estimator && kxDepthBusy(engine->estimator.get()))) {
                 bkvdCopyImage(engine->stripePool.get(), dst, main);
                 return QVX_OK;
             }

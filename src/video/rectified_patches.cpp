@@ -58,8 +58,8 @@ Eigen::Vector2d offCentre(const DistRectification::Camera& camera, const ImageDe
 }
 
 // The four-pixel mean at each position: `at` plus the column and the row times their steps, in the rectified view.
-void samplePatch(const ImageDesc& frame, const DistRectification::Camera& camera, const Vec3& at, const Vec3& columnStep,
-                 const Vec3& rowStep, DistPatch& patch) {
+void samplePatch(const ImageDesc& frame, const DistRectification::Camera& camera, const Vec3& at,
+                 const Vec3& columnStep, const Vec3& rowStep, DistPatch& patch) {
     const Vec3 start = camera.toRay * at, across = camera.toRay * columnStep, down = camera.toRay * rowStep;
     const Mat3& k = camera.intrinsics;
     const float fx = float(k(0, 0)), fy = float(k(1, 1)), cx = float(k(0, 2)), cy = float(k(1, 2));

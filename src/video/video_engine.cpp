@@ -70,12 +70,6 @@ uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree) {
     return QVX_OK;
 }
 
-uint32_t bkvdSetInitMode(VideoEngine* engine, uint32_t mode) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    engine->initMode = mode;
-    return QVX_OK;
-}
-
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list) {
     if (!engine || !list) return QVX_BAD_ARGUMENT;
     engine->faceCount = std::min(list->faceCount, 16);
@@ -148,8 +142,8 @@ VideoImage bkvdAllocImage(int32_t width, int32_t height, uint32_t format) {
 }
 
 bool bkvdCanCopy(const ImageDesc& dst, const ImageDesc& src) {
-    return formatGeometry(src.format) && dst.format == src.format && dst.width == src.width &&
-           dst.height == src.height && hasPlanes(dst) && hasPlanes(src);
+    return formatGeometry(src.format) && src.width > 0 && src.height > 0 && dst.format == src.format &&
+           dst.width == src.width && dst.height == src.height && hasPlanes(dst) && hasPlanes(src);
 }
 
 void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* src) {

@@ -51,7 +51,6 @@ struct VideoEngine {
     float mainDistortion[11] = {}, auxDistortion[11] = {};
     uint64_t distortionFlag = 0;
     int32_t imageDegree = 3;
-    uint32_t initMode = 0;
     uint8_t gammaTable[256];
     int32_t smoothRadius = 3;                             // of the blur map's last mean, map pixels
     float fullBlurMargin = 1.0f / 6, sharpMargin = 0.125f;  // parts of the radius range
@@ -107,7 +106,6 @@ uint32_t bkvdEngineSetRectifyParams(VideoEngine* engine, int32_t code, int32_t m
 uint32_t bkvdSetDistortionCoef(VideoEngine* engine, const float* main, const float* aux);
 uint32_t bkvdEnableDistortion(VideoEngine* engine, uint64_t flag);
 uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree);
-uint32_t bkvdSetInitMode(VideoEngine* engine, uint32_t mode);
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list);
 uint32_t bkvdSetGamma(VideoEngine* engine, float exponent);  // 0.1 to 2.5
 uint32_t bkvdSetFocusMargins(VideoEngine* engine, float fullBlurMargin, float sharpMargin);  // 0 to 0.5 each
@@ -123,11 +121,11 @@ bool bkvdCanCopy(const ImageDesc& dst, const ImageDesc& src);
 // Copies the planes that both images have, on the pool's threads.
 void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* src);
 
-// Writes main into dst, blurred by depth where that is known, else as it is. main: NV12, NV21 or YV12; aux: one of these
-// or gray, or null but for the first frame of a size. dst has main's size and format, and may be main.
-// 0; 2 for another format; 4; 5 for a first frame without aux; 0x10002 when the two views can't be matched; 0x10007 when
-// everything is equally far away. Only with null pointers and a dst that can't take a copy of main, 2 as well, is dst
-// left alone.
+// Writes main into dst, blurred by depth where that is known, else as it is. main: NV12, NV21 or YV12; aux: one of
+// these or gray, or null but for the first frame of a size. dst has main's size and format, and may be main.
+// 0; 2 for another format; 4; 5 for a first frame without aux; 0x10002 when the two views can't be matched; 0x10007
+// when everything is equally far away. Only with null pointers and a dst that can't take a copy of main, 2 as well, is
+// dst left alone.
 uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, ImageDesc* dst,
                           VideoFrameParams* params);
 
