@@ -123,6 +123,14 @@ TEST(DepthPipeline, GivesUpTheFarEndOfTooWideARange) {
     EXPECT_GE(camera.depthAt(0.5f, 0.1f), wallDepth - 2);
 }
 
+TEST(DepthPipeline, FindsAThingTooNearForTheSelfCalibration) {
+    const Pair pair(scene::wallAndSquare(1008, 756, 5, 95));
+    Camera camera(1008, 756, 1008, 756);
+    ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
+    const int difference = camera.depthAt(0.9f, 0.5f) - camera.depthAt(0.5f, 0.5f);
+    EXPECT_NEAR(difference, 90 * 255 / camera.engine->capture.disparityRange, 3);
+}
+
 constexpr ColourRule kReddish = {-40, 0, 40, -5};
 
 TEST(DepthPipeline, GivesAFaceItsDepth) {

@@ -12,6 +12,7 @@
 #include "calib/valid_spans.h"
 #include "depth/optional/depth_sensor.h"
 #include "platform/status.h"
+#include "stereo/near_things.h"
 #include "stereo/stereo_stage.h"
 
 namespace {
@@ -56,12 +57,13 @@ cv::Mat withoutBlackFrame(const cv::Mat& view) {
     return out;
 }
 
+constexpr int32_t kWidest = 105;  // range that the matcher can search with its margins
+
 // The matcher searches at most 128 disparities, some of them as a margin around the range it is given, and of a wider
 // range it would lose the near end: near things would come back as background. Give up the far end instead, whose gaps
 // are filled with the farthest depth around them anyway. Mostly a few false matches make the range so wide, so the
 // outermost fiftieths count only as far as there is room.
 void limitRange(SelfCalibArgs* found) {
-    constexpr int32_t kWidest = 105;
     if (int64_t(found->maxDisparity) - found->minDisparity <= kWidest || found->matchCount < 1) return;
     std::vector<float> shifts;
     for (int32_t i = 0; i < found->matchCount; ++i) shifts.push_back(found->matchesOut[i].x1 - found->matchesOut[i].x2);
@@ -98,6 +100,18 @@ uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, Ster
     spans->resize(valid.rows);
     caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, pitchOf(valid), spans->data());
     return status;
+}
+
+// Points that jump far, by about 85 pixels in a view 1008 wide, get lost in the self-calibration, and its range can end
+// before the nearest thing, which would then get any depth. Reaches up to it as long as the farthest match stays within
+// the matcher's margin below the range.
+void reachNearerThing(const StereoStageArgs& stage, SelfCalibArgs* found) {
+    const DisparityRange searched = stereoSearchRange(found->minDisparity, found->maxDisparity);
+    const int32_t most = std::min(found->minDisparity + kWidest + 14, 124);
+    const int32_t near = stereoFindNearerThing(found->pool, stage.main, stage.second(stage.roi), searched, most);
+    if (near == 0) return;
+    found->maxDisparity = near;
+    found->minDisparity = std::max(found->minDisparity, near - kWidest);
 }
 
 // Hands the sensor's maps to the matcher as it needs them: aligned like the main view, with the disparities expected.
@@ -153,6 +167,8 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         std::vector<ValidSpan> spans;
         status = alignViews(args, found, &stage, &spans);
         if (status != QVX_OK) return status;
+        stage.roi = window;
+        reachNearerThing(stage, &found);
 
         StereoLevelParams level;
         const bool sensor = !args.sensorRange.empty();
@@ -162,7 +178,6 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         level.costMode = e.depthSettings.stereoFlag;
         stage.pool = pool;
         stage.p = &level;
-        stage.roi = window;
         stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
         stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
         stage.rowSpans = spans.data();
