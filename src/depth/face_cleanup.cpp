@@ -97,7 +97,7 @@ cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t 
         for (int32_t x = 0; x < width; ++x) {
             const uint8_t doubtful = b[x] ? kClassDoubtfulSolid : kClassDoubtful;
             const uint8_t sure = b[x] ? kClassSolid : kClassThin;
-            out[x] = a[x] ? c[x] == 128 ? doubtful : sure : 0;
+            out[x] = a[x] & (c[x] == 128 ? doubtful : sure);  // outside is 0 or 255
         }
     });
     return classes;

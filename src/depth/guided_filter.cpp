@@ -145,12 +145,14 @@ void apply(ParallelEngine* pool, const std::vector<cv::Mat>& guide, const Guided
         EnlargedPlane b(small.b, columns);
         std::vector<EnlargedPlane> a;
         for (const cv::Mat& plane : small.a) a.emplace_back(plane, columns);
-        std::vector<float> sum(out.cols);
+        const int width = out.cols;  // a copy, or the last loop is not vectorised: a written byte might change it
+        std::vector<float> sum(width);
         for (int y = first; y < end; ++y) {
             b.addRow(rows, y, nullptr, sum.data());
             for (size_t c = 0; c < a.size(); ++c) a[c].addRow(rows, y, guide[c].ptr(y), sum.data());
             uint8_t* to = out.ptr(y);
-            for (int x = 0; x < out.cols; ++x) to[x] = uint8_t(std::min(std::max(sum[x] + 0.5f, 0.f), 255.f));
+            const float* values = sum.data();
+            for (int x = 0; x < width; ++x) to[x] = uint8_t(int(std::min(std::max(values[x] + 0.5f, 0.f), 255.f)));
         }
     });
 }

@@ -148,10 +148,11 @@ uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mas
 
     // The filter may widen the subject only where the network saw some of it.
     runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
+        const int cols = width;  // a copy, or the loop is not vectorised: a written byte might change it
         for (int y = first; y < end; ++y) {
             const uint8_t* before = mask->ptr(y);
             uint8_t* after = filtered.ptr(y);
-            for (int x = 0; x < width; ++x)
+            for (int x = 0; x < cols; ++x)
                 after[x] = uint8_t((std::max(after[x], before[x]) * std::min<int>(before[x], 128) + 64) >> 7);
         }
     });

@@ -75,7 +75,7 @@ int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc*
 // What this frame alone would report.
 uint32_t classify(const VideoContext& context, uint32_t status, int distance, const VideoParam& param) {
     if (context.initMode == 0) {
-        double area = 0;  // holds any rectangle's
+        double area = 0;  // of absurd rectangles it would overflow an integer
         if (param.faceCount >= 1 && param.faces) {
             const FaceRect& f = param.faces[0];
             area = (double(f.bottom) - f.top) * (double(f.right) - f.left);
