@@ -1,6 +1,6 @@
 #!/bin/bash
 # Times what the library does, beside what an app would take instead.
-#   ./bench.sh            a 12-megapixel capture on its whole road
+#   ./bench.sh            photographs, portraits and video, each on its whole road
 #   ./bench.sh stereo     the operations of src/stereo/; with a filter behind it, the ones whose names have that in them
 set -e
 top=$(cd "$(dirname "$0")" && pwd)
@@ -8,7 +8,7 @@ top=$(cd "$(dirname "$0")" && pwd)
 need_to_build
 need libbenchmark-dev libopencv-calib3d-dev libopencv-video-dev libopencv-dnn-dev
 
-programs=capture
+programs=table
 if [ -n "$1" ]; then
   programs=$(cd "$top/bench" && ls "$1"_*bench.cpp 2>/dev/null | sed 's/\.cpp$//') || true
   if [ -z "$programs" ]; then
