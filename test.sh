@@ -47,6 +47,7 @@ run release
 [ "$1" = quick ] && exit
 
 build sanitized "all" -DQVX_BENCH=OFF -DQVX_SANITIZE=address,undefined
+export ASAN_OPTIONS=use_sigaltstack=0  # else it unmaps the signal stacks of the OpenCL compiler at exit
 run sanitized
 
 build threads "platform_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread

@@ -2,38 +2,15 @@
 // was, and nothing left behind.
 #include <gtest/gtest.h>
 
-// The tests' own allocator functions stand before the C library's, for every library in the process. Sanitizers
-// bring theirs.
-#if defined(__GLIBC__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#include <malloc.h>
+#include "refused_memory.h"
 
-#include <atomic>
-#include <cerrno>
-
+#ifdef CAN_REFUSE_MEMORY
 #include "nets/gpu_trial.h"
 #include "portrait/lighting/light_engine.h"
 #include "portrait/mask_pipeline.h"
 #include "support/scene.h"
 
-extern "C" {
-void* __libc_malloc(size_t);
-void* __libc_calloc(size_t, size_t);
-void* __libc_realloc(void*, size_t);
-void* __libc_memalign(size_t, size_t);
-}
-
 namespace {
-
-constexpr size_t kSmall = 256;  // below this even the messages of a failure need memory
-std::atomic<int64_t> allocationsLeft{INT64_MAX};
-std::atomic<bool> failed{false};
-
-bool fails(size_t size) {
-    if (size < kSmall || allocationsLeft.load(std::memory_order_relaxed) == INT64_MAX) return false;
-    if (allocationsLeft.fetch_sub(1) != 1) return false;
-    errno = ENOMEM;
-    return failed = true;
-}
 
 cv::Mat copyOf(const ImageDesc& gray) {
     return cv::Mat(gray.height, gray.width, CV_8U, gray.plane[0], size_t(gray.pitch[0])).clone();
@@ -42,31 +19,18 @@ cv::Mat copyOf(const ImageDesc& gray) {
 // Runs work() with the first, second, third ... allocation refused, in growing steps, until it needs fewer.
 template <class Work>
 int starve(const Work& work) {
-    int refused = 0;
+    int times = 0;
     for (int64_t n = 1;; n += 1 + n / 12) {
-        failed = false;
+        refused = false;
         allocationsLeft = n;
         work();
         allocationsLeft = INT64_MAX;
-        if (!failed) return refused;
-        ++refused;
+        if (!refused) return times;
+        ++times;
     }
 }
 
 }  // namespace
-
-extern "C" {
-void* malloc(size_t size) { return fails(size) ? nullptr : __libc_malloc(size); }
-void* calloc(size_t n, size_t size) { return fails(n * size) ? nullptr : __libc_calloc(n, size); }
-void* realloc(void* p, size_t size) { return fails(size) ? nullptr : __libc_realloc(p, size); }
-void* memalign(size_t align, size_t size) { return fails(size) ? nullptr : __libc_memalign(align, size); }
-void* aligned_alloc(size_t align, size_t size) { return memalign(align, size); }
-int posix_memalign(void** out, size_t align, size_t size) {
-    void* p = memalign(align, size);
-    if (p) *out = p;
-    return p ? 0 : ENOMEM;
-}
-}
 
 TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
     cv::Mat picture(240, 320, CV_8UC3);
