@@ -420,7 +420,7 @@ class Boxes:
     def variant(self, r):
         """One picture, or four beside each other."""
         out, half = np.zeros((self.size, self.size, 4), np.uint8), self.size // 2
-        if r.random() < .25:
+        if r.random() < .1:
             boxes = []
             for x, y in ((0, 0), (half, 0), (0, half), (half, half)):
                 out[y:y + half, x:x + half, :3], found = self.part(r, half)
@@ -428,7 +428,7 @@ class Boxes:
             boxes = np.concatenate(boxes)
         else:
             out[..., :3], boxes = self.part(r, self.size)
-        if r.random() < .3:  # something in front
+        if r.random() < .15:  # something in front
             w, h = [int(self.size * r.uniform(.05, .3)) for _ in range(2)]
             x, y = r.randrange(self.size - w), r.randrange(self.size - h)
             out[y:y + h, x:x + w, :3] = [r.randrange(256) for _ in range(3)]
