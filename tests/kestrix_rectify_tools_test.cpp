@@ -9,6 +9,7 @@
 #include <random>
 
 #include "kestrix/epipolar_rectify/fundamental_ransac.h"
+#include "kestrix/epipolar_rectify/optional/axis_rotation.h"
 #include "kestrix/epipolar_rectify/rectify_config.h"
 #include "kestrix/estimator_extras.h"
 #include "kestrix/linear_algebra/linear_algebra.h"
@@ -21,6 +22,26 @@ struct TempFile {
     std::string path = testing::TempDir() + "kestrix_" + std::to_string(getpid()) + ".txt";
     ~TempFile() { std::remove(path.c_str()); }
 };
+
+TEST(KestrixAxisRotation, TurnsAndSlopes) {
+    const double angle = 0.3, step = 1e-6;
+    const struct {
+        char axis;
+        Vec3 from, to;  // a quarter turn
+    } kCases[] = {{'x', {0, 1, 0}, {0, 0, 1}}, {'y', {1, 0, 0}, {0, 0, 1}}, {'z', {1, 0, 0}, {0, 1, 0}}};
+    for (const auto& c : kCases) {
+        KxMatrix3 R, before, after, slope;
+        EXPECT_EQ(kxAxisRotation(c.axis, false, &R, std::acos(0.0)), 0);
+        EXPECT_TRUE((R * c.from).isApprox(c.to)) << c.axis;
+        kxAxisRotation(c.axis, false, &before, angle - step);
+        kxAxisRotation(c.axis, false, &after, angle + step);
+        EXPECT_EQ(kxAxisRotation(c.axis, true, &slope, angle), 0);
+        EXPECT_TRUE(slope.isApprox((after - before) / (2 * step), 1e-6)) << c.axis;
+    }
+    KxMatrix3 R = KxMatrix3::Identity();
+    EXPECT_EQ(kxAxisRotation('w', false, &R, angle), 2);
+    EXPECT_TRUE(R.isZero());
+}
 
 TEST(KestrixRectifyConfig, ComesBackAndScalesWithTheWorkSize) {
     const TempFile file;

@@ -1,10 +1,12 @@
 // The focus distance of a textured wall, for cameras that stand in every way to each other.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
-#include "video/focus_distance.h"
+#include "video/census_match.h"
+#include "video/optional/distance_modes.h"
 
 namespace {
 
@@ -119,4 +121,71 @@ TEST(FocusDistance, SaysWhyThereIsNone) {
     const CameraImageInfo none = {};
     bkvdDistSetCameraInfo(context.get(), none);
     EXPECT_EQ(estimate(context.get(), aux), -3);
+}
+
+TEST(FocusDistance, IsMeasuredInSeveralModes) {
+    const Rig rig = {{48, 0, 0}, {}};
+    const cv::Mat aux = secondView(rig, kWallDepth);
+    const cv::Mat flat(kHeight, kWidth, CV_8U, cv::Scalar(90));
+    const struct {
+        const cv::Mat &main, &aux;
+        uint32_t mode;
+        float distance;
+    } kCases[] = {
+        {wall(), aux, 0, 100}, {wall(), aux, 1, 100}, {wall(), aux, 2, -1},
+        {wall(), wall(), 0, -1},  // infinitely far away
+        {flat, flat, 1, -1},      // no edges
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(&c - kCases);
+        const auto context = contextFor(rig);
+        const ImageDesc main = gray(c.main), second = gray(c.aux);
+        ASSERT_EQ(bkvdDistPrepareFrame(context.get(), &main, &second), 0u);
+        EXPECT_NEAR(bkvdDistCombine(context.get(), {kWidth / 2, kHeight / 2}, c.mode), c.distance, 0.01);
+    }
+}
+
+// The wall's pattern in colours of one brightness.
+TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
+    const Rig rig = {{48, 0, 0}, {}};
+    const auto context = contextFor(rig);
+    const DistPoint middle = {kWidth / 2, kHeight / 2};
+    auto nv21 = [](const cv::Mat& pattern, int luma) {
+        cv::Mat frame(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(luma)), small;
+        cv::resize(pattern, small, {}, 0.5, 0.5, cv::INTER_AREA);
+        cv::Mat pairs(kHeight / 2, kWidth / 2, CV_8UC2, frame.ptr(kHeight));
+        cv::merge(std::vector<cv::Mat>{small, 255 - small}, pairs);
+        return frame;
+    };
+    auto prepare = [&](const cv::Mat& main, const cv::Mat& aux, uint32_t auxFormat) {
+        auto desc = [](const cv::Mat& m, uint32_t format) {
+            return ImageDesc{format, kWidth, kHeight, {m.data, m.data + kWidth * kHeight}, {kWidth, kWidth}};
+        };
+        const ImageDesc a = desc(main, PIXFMT_NV21), b = desc(aux, auxFormat);
+        ASSERT_EQ(bkvdDistPrepareFrame(context.get(), &a, &b), 0u);
+    };
+    const cv::Mat main = nv21(wall(), 120), aux = nv21(secondView(rig, kWallDepth), 120);
+    float confidence = 1;
+    prepare(main, aux, PIXFMT_NV21);
+    bkvdDistCensusMatch(context.get(), middle, &confidence);
+    EXPECT_EQ(confidence, 0);
+    EXPECT_NEAR(bkvdDistColourMatch(context.get(), middle, &confidence), 48, 1);
+    EXPECT_GT(confidence, 0.1f);
+
+    confidence = 7;
+    prepare(main, aux, PIXFMT_NV12);
+    EXPECT_EQ(bkvdDistColourMatch(context.get(), middle, &confidence), 0);
+    EXPECT_EQ(confidence, 7);
+
+    // V 228 and U 27.
+    for (const auto& [luma, blue, green, red] : {std::array{120, 0, 83, 255}, {200, 22, 163, 255}, {20, 0, 0, 160}}) {
+        const cv::Mat plain = nv21(cv::Mat(kHeight, kWidth, CV_8U, cv::Scalar(228)), luma);
+        prepare(plain, plain, PIXFMT_NV21);
+        DistPatch templates[FocusDistContext::kMaxLevels], strips[FocusDistContext::kMaxLevels];
+        ASSERT_TRUE(bkvdDistColourPyramid(context.get(), middle, templates, strips));
+        const DistPatch& finest = strips[context->levels - 1];
+        ASSERT_EQ(finest.height, 3 * FocusDistContext::kBlock);
+        for (const auto& [row, value] : {std::pair{0, blue}, {20, green}, {40, red}})
+            EXPECT_EQ(finest.pixels[size_t(row) * finest.width], value) << luma << " " << row;
+    }
 }

@@ -55,12 +55,11 @@ int32_t bkvdDistHammingSearch(const DistPatch& block, const DistPatch& strip, in
     return int32_t(std::min_element(costs, costs + count) - costs);
 }
 
-float bkvdDistCensusMatch(FocusDistContext* context, DistPoint point, float* confidence) {
-    bkvdDistRectifyPyramid(context, point);
+float bkvdDistSearchLevels(DistPatch* templates, DistPatch* strips, int32_t levels, float* confidence) {
     int32_t costs[kMaxShifts];
     int32_t shift = 0;
-    for (int level = 0; level < context->levels; ++level) {
-        DistPatch &block = context->templates[level], &strip = context->strips[level];
+    for (int level = 0; level < levels; ++level) {
+        DistPatch &block = templates[level], &strip = strips[level];
         bkvdDistCensus(&block);
         bkvdDistCensus(&strip);
         const int count = level == 0 ? kMaxShifts : 2 * kMargin + 1;
@@ -70,4 +69,9 @@ float bkvdDistCensusMatch(FocusDistContext* context, DistPoint point, float* con
         *confidence = confidenceOf(costs, count, best);
     }
     return float(shift);
+}
+
+float bkvdDistCensusMatch(FocusDistContext* context, DistPoint point, float* confidence) {
+    bkvdDistRectifyPyramid(context, point);
+    return bkvdDistSearchLevels(context->templates, context->strips, context->levels, confidence);
 }

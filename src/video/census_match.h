@@ -7,6 +7,9 @@
 // all).
 float bkvdDistCensusMatch(FocusDistContext* context, DistPoint point, float* confidence);
 
+// The same for patches that are sampled already, coarsest level first. Fills their codes.
+float bkvdDistSearchLevels(DistPatch* templates, DistPatch* strips, int32_t levels, float* confidence);
+
 // Fills the patch's codes.
 void bkvdDistCensus(DistPatch* patch);
 

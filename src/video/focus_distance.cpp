@@ -69,25 +69,6 @@ bool edgePoints(const ImageDesc& frame, DistPoint point, EdgePoint (&best)[2]) {
     return found >= 2;
 }
 
-// This frame's distance, and its confidence in the context. Not finite when both views show the point at one place.
-float measure(FocusDistContext* context, DistPoint point) {
-    EdgePoint edge[2];
-    if (!edgePoints(context->main, point, edge)) return -1;
-    const int apartX = std::abs(edge[0].at.x - edge[1].at.x), apartY = std::abs(edge[0].at.y - edge[1].at.y);
-    float disparity;
-    if (std::min(apartX, apartY) <= kWidelyApart) {
-        disparity = bkvdDistCensusMatch(context, point, &context->latestConfidence);
-    } else {
-        float d[2], confidence[2];
-        for (int i : {0, 1}) d[i] = bkvdDistCensusMatch(context, edge[i].at, &confidence[i]);
-        if (std::abs(d[0] - d[1]) / std::max(d[0], d[1]) > 0.2f) return -1;
-        const float a = edge[0].weight, b = edge[1].weight;
-        disparity = (d[0] * a + d[1] * b) / (a + b);
-        context->latestConfidence = (a * confidence[0] + b * confidence[1]) / (a + b);
-    }
-    return context->depthScale / disparity;
-}
-
 DistPatch makePatch(int width, int height) {
     const size_t size = size_t(width) * height;
     return {width, height, std::vector<uint8_t>(size), std::vector<uint32_t>(size)};
@@ -158,6 +139,24 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
     return QVX_OK;
 }
 
+float bkvdDistMeasureAtEdges(FocusDistContext* context, DistPoint point) {
+    EdgePoint edge[2];
+    if (!edgePoints(context->main, point, edge)) return -1;
+    const int apartX = std::abs(edge[0].at.x - edge[1].at.x), apartY = std::abs(edge[0].at.y - edge[1].at.y);
+    float disparity;
+    if (std::min(apartX, apartY) <= kWidelyApart) {
+        disparity = bkvdDistCensusMatch(context, point, &context->latestConfidence);
+    } else {
+        float d[2], confidence[2];
+        for (int i : {0, 1}) d[i] = bkvdDistCensusMatch(context, edge[i].at, &confidence[i]);
+        if (std::abs(d[0] - d[1]) / std::max(d[0], d[1]) > 0.2f) return -1;
+        const float a = edge[0].weight, b = edge[1].weight;
+        disparity = (d[0] * a + d[1] * b) / (a + b);
+        context->latestConfidence = (a * confidence[0] + b * confidence[1]) / (a + b);
+    }
+    return context->depthScale / disparity;
+}
+
 float bkvdDistEstimate(FocusDistContext* context, DistPoint point) {
     if (!context) return -5;
     const float fx = context->working[0], fy = context->working[1];
@@ -165,7 +164,7 @@ float bkvdDistEstimate(FocusDistContext* context, DistPoint point) {
     if (!context->main.plane[0] || !context->aux.plane[0]) return -3;
     if (point.x < 0 || point.y < 0 || point.x >= context->main.width || point.y >= context->main.height) return -4;
 
-    float distance = measure(context, point);
+    float distance = bkvdDistMeasureAtEdges(context, point);
     if (!std::isfinite(distance)) {
         distance = -1;
         context->latestConfidence = 0;

@@ -51,6 +51,10 @@ void bkvdDistSetCameraInfo(FocusDistContext* context, const CameraImageInfo& siz
 // another pair; there is then nothing to estimate.
 uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, const ImageDesc* aux);
 
+// This frame's distance, measured at two edges near the point where there are any far enough apart; -1 without edges or
+// when they disagree. Not finite when both views show the point at one place. Its confidence is left in the context.
+float bkvdDistMeasureAtEdges(FocusDistContext* context, DistPoint point);
+
 // The distance at a point of the main frame, in tenths of the calibration's unit (so centimetres for millimetres): the
 // integer part averages the last 30 frames, the fraction is the newest measurement's confidence. Below 0 there is none:
 // -1 nothing to compare yet, -2 unusable focal lengths, -3 no frame pair, -4 a point outside, -5 no context.

@@ -57,15 +57,14 @@ Eigen::Vector2d offCentre(const DistRectification::Camera& camera, const ImageDe
     return Eigen::Vector2d(right, bottom) / 2 - mean;
 }
 
-// The four-pixel mean at each position: `at` plus the column and the row times their steps, in the rectified view.
+// Reads the frame at each position: `at` plus the column and the row times their steps, in the rectified view.
 void samplePatch(const ImageDesc& frame, const DistRectification::Camera& camera, const Vec3& at,
-                 const Vec3& columnStep, const Vec3& rowStep, DistPatch& patch) {
+                 const Vec3& columnStep, const Vec3& rowStep, DistReadRow read, DistPatch& patch) {
     const Vec3 start = camera.toRay * at, across = camera.toRay * columnStep, down = camera.toRay * rowStep;
     const Mat3& k = camera.intrinsics;
     const float fx = float(k(0, 0)), fy = float(k(1, 1)), cx = float(k(0, 2)), cy = float(k(1, 2));
     const float k1 = camera.distortion[0], k2 = camera.distortion[1], k3 = camera.distortion[4];
     const float p1 = camera.distortion[2], p2 = camera.distortion[3];
-    const int pitch = frame.pitch[0];
     float u[kLongestRow], v[kLongestRow];
     for (int row = 0; row < patch.height; ++row) {
         const Vec3 first = start + row * down;
@@ -76,14 +75,7 @@ void samplePatch(const ImageDesc& frame, const DistRectification::Camera& camera
             u[i] = fx * (x * radial + 2 * p1 * x * y + p2 * (r2 + 2 * x * x)) + cx;
             v[i] = fy * (y * radial + p1 * (r2 + 2 * y * y) + 2 * p2 * x * y) + cy;
         }
-        uint8_t* out = patch.pixels.data() + size_t(row) * patch.width;
-        for (int i = 0; i < patch.width; ++i) {
-            const int x = saturateToInt<int>(u[i]), y = saturateToInt<int>(v[i]);
-            out[i] = 0;
-            if (x < 0 || y < 0 || x >= frame.width - 1 || y >= frame.height - 1) continue;
-            const uint8_t* p = frame.plane[0] + int64_t(y) * pitch + x;
-            out[i] = uint8_t((p[0] + p[1] + p[pitch] + p[pitch + 1]) >> 2);
-        }
+        read(frame, u, v, patch.width, patch.pixels.data() + size_t(row) * patch.width);
     }
 }
 
@@ -127,7 +119,18 @@ DistPoint bkvdDistRectifyPoint(DistPoint point, const DistRectification& r) {
             saturateToInt<int32_t>(std::round((p[2] * q[0] - p[0] * q[2]) / determinant))};
 }
 
-void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point) {
+void bkvdDistReadGray(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
+    const int pitch = frame.pitch[0];
+    for (int i = 0; i < count; ++i) {
+        const int column = saturateToInt<int>(x[i]), row = saturateToInt<int>(y[i]);
+        out[i] = 0;
+        if (column < 0 || row < 0 || column >= frame.width - 1 || row >= frame.height - 1) continue;
+        const uint8_t* p = frame.plane[0] + int64_t(row) * pitch + column;
+        out[i] = uint8_t((p[0] + p[1] + p[pitch] + p[pitch + 1]) >> 2);
+    }
+}
+
+void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point, DistReadRow read) {
     const DistRectification r = bkvdDistStereoRectify(context->working, context->main, context->aux);
     if (context->depthScale < 1) context->depthScale = float(r.baseline.cwiseAbs().maxCoeff() / 10);
 
@@ -146,7 +149,7 @@ void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point) {
         const Vec3 stripStart = centre - kMiddle * (columnStep + rowStep);
         // Backwards the template's middle is the other of its two middle columns.
         const Vec3 templateStart = forward ? stripStart : Vec3(stripStart - columnStep);
-        samplePatch(context->main, r.main, templateStart, columnStep, rowStep, context->templates[level]);
-        samplePatch(context->aux, r.aux, stripStart, columnStep, rowStep, context->strips[level]);
+        samplePatch(context->main, r.main, templateStart, columnStep, rowStep, read, context->templates[level]);
+        samplePatch(context->aux, r.aux, stripStart, columnStep, rowStep, read, context->strips[level]);
     }
 }

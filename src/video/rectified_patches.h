@@ -19,6 +19,11 @@ DistRectification bkvdDistStereoRectify(const float values[32], const ImageDesc&
 // Where a point of the main frame lies in the rectified main view; the point itself where that can't be said.
 DistPoint bkvdDistRectifyPoint(DistPoint point, const DistRectification& r);
 
+// Reads a frame at `count` positions; 0 outside.
+using DistReadRow = void (*)(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out);
+// The mean of four pixels' luma.
+void bkvdDistReadGray(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out);
+
 // Samples each level's template around the point, and the strip of the second view that it is searched in. Columns run
-// along the search direction. Pixels outside the frame are 0.
-void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point);
+// along the search direction.
+void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point, DistReadRow read = bkvdDistReadGray);

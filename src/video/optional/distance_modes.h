@@ -1,0 +1,15 @@
+// Other ways to measure the focus distance, for callers that link them: at the point alone, and by colour.
+#pragma once
+
+#include "video/focus_distance.h"
+
+// The distance at a point of the prepared main frame from this frame alone; -1: none. Mode 1 measures at two edges near
+// the point, as bkvdDistEstimate does, mode 0 at the point itself; others measure nothing.
+float bkvdDistCombine(FocusDistContext* context, DistPoint point, uint32_t mode);
+
+// Samples the patches of each level in colour. A patch holds its blue, green and red picture below one another. False,
+// with nothing sampled, unless both frames are NV21.
+bool bkvdDistColourPyramid(FocusDistContext* context, DistPoint point, DistPatch* templates, DistPatch* strips);
+
+// bkvdDistCensusMatch by colour. Without two NV21 frames the shift is 0, and the confidence stays.
+float bkvdDistColourMatch(FocusDistContext* context, DistPoint point, float* confidence);
