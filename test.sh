@@ -1,6 +1,6 @@
 #!/bin/bash
 # Builds everything and runs every test: as it ships, under the address and undefined-behaviour sanitizers, the
-# pool under the thread sanitizer, and the readers of outside data under the fuzzer.
+# pool and the depth jobs of videos under the thread sanitizer, and the readers of outside data under the fuzzer.
 #   ./test.sh           all of it
 #   ./test.sh quick     only the tests of the build as it ships
 #   ./test.sh stereo    the tests of src/stereo/; with a filter behind it, the ones whose names have that in them
@@ -50,8 +50,9 @@ build sanitized "all" -DQVX_BENCH=OFF -DQVX_SANITIZE=address,undefined
 export ASAN_OPTIONS=use_sigaltstack=0  # else it unmaps the signal stacks of the OpenCL compiler at exit
 run sanitized
 
-build threads "platform_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread
+build threads "platform_tests kestrix_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread
 "$top/build/threads/tests/platform_tests" --gtest_filter='*Pool*'
+"$top/build/threads/tests/kestrix_tests" --gtest_filter='*WhileAJobRuns*'
 
 need clang libclang-rt-14-dev libomp-dev
 seconds=${FUZZ_SECONDS:-30}

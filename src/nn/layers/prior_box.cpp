@@ -25,7 +25,7 @@ void mcPriorBoxLayerForward(const PriorBoxRecord& record, const McnnTensorSlot& 
         const float cy = sh * record.fOffset + sh * float(y);
         float cx = sw * record.fOffset;
         for (int32_t x = 0; x < map.iImgWth; ++x, cx += sw) {
-            const auto write = [&](float boxWidth, float boxHeight) {
+            const auto write = [&, width = width, height = height](float boxWidth, float boxHeight) {
                 const float hw = boxWidth * 0.5f, hh = boxHeight * 0.5f;
                 for (const float edge : {(cx - hw) / width, (cy - hh) / height, (cx + hw) / width, (cy + hh) / height})
                     *to++ = edge;
