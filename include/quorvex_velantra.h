@@ -1,5 +1,5 @@
 /*
- * Background blur for photographs from phones with two rear cameras.
+ * Background blur for photographs and video from phones with two rear cameras.
  *
  * Give the library the main and the auxiliary picture of one moment: it works
  * out how far away everything is, and renders the main picture again, sharp at
@@ -14,6 +14,8 @@
  *     QVX_BKIM_GetGDepthData(camera, &depth);            keep it, or render now
  *     QVX_BKIM_GProcess(camera, &depth, &main, &render, &result);
  *     QVX_BKIM_Uninit(&camera);
+ *
+ * Video has functions of its own, at the end.
  *
  * Every function returns a QVX_ status unless it says otherwise. Calls run on
  * the caller's thread and return when the work is done. One handle serves one
