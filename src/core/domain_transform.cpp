@@ -110,7 +110,7 @@ private:
         const int32_t first = firstBehind_[at_[i] - radius_], end = firstBehind_[at_[last] + radius_];
         const uint32_t sum = sum_[end] - sum_[first], count = uint32_t(end - first);
         if (sum == 0) return true;
-        return kRule == DtfMean::Truncated && sum == 255 * count && std::min(radius_, length_) > 100 &&
+        return kRule == DtfMean::Truncated && sum == 255 * count && radius_ > 100 && count > 100 &&
                at_[end - 1] - at_[first] == end - 1 - first;
     }
 
