@@ -148,14 +148,16 @@ TEST(DepthEdges, AreThoseOfOpenCvInFourBands) {
         cv::GaussianBlur(depth, depth, {9, 9}, 0);
         cv::Sobel(depth, dx, CV_16S, 1, 0, 3);
         cv::Sobel(depth, dy, CV_16S, 0, 1, 3);
-        for (int i = 0; i < 4; ++i) {
-            const cv::Range rows(size.height / 4 * i, i == 3 ? size.height : size.height / 4 * (i + 1));
-            cv::Mat band = expected.rowRange(rows);
-            cv::Canny(dx.rowRange(rows), dy.rowRange(rows), band, 10, 30);
+        for (const bool squared : {false, true}) {
+            for (int i = 0; i < 4; ++i) {
+                const cv::Range rows(size.height / 4 * i, i == 3 ? size.height : size.height / 4 * (i + 1));
+                cv::Mat band = expected.rowRange(rows);
+                cv::Canny(dx.rowRange(rows), dy.rowRange(rows), band, 10, 30, squared);
+            }
+            bokehEdgeDetectBands(pool.get(), depth, edges, 10, 30, squared);
+            EXPECT_EQ(cv::norm(edges, expected, cv::NORM_INF), 0) << squared;
+            EXPECT_GT(cv::countNonZero(edges), 0) << squared;
         }
-        bokehEdgeDetectBands(pool.get(), depth, edges, 10, 30);
-        EXPECT_EQ(cv::norm(edges, expected, cv::NORM_INF), 0);
-        EXPECT_GT(cv::countNonZero(edges), 0);
     }
     cv::setNumThreads(-1);
 }

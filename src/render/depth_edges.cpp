@@ -10,12 +10,13 @@ namespace {
 // Gradients of one row. The strength has a 0 at either end.
 class GradientRow {
 public:
-    explicit GradientRow(int width)
+    GradientRow(int width, bool squared)
         : dx(size_t(width)),
           dy(size_t(width)),
           strength_(size_t(width) + 2),
           sums_(size_t(width) + 2),
-          steps_(size_t(width) + 2) {}
+          steps_(size_t(width) + 2),
+          squared_(squared) {}
 
     void compute(const cv::Mat& image, int y) {
         const int width = image.cols;
@@ -33,8 +34,13 @@ public:
         for (int x = 0; x < width; ++x) {
             dx[size_t(x)] = int16_t(sum[x + 1] - sum[x - 1]);
             dy[size_t(x)] = int16_t(step[x - 1] + 2 * step[x] + step[x + 1]);
-            strength()[x] = std::abs(dx[size_t(x)]) + std::abs(dy[size_t(x)]);
         }
+        const int16_t *a = dx.data(), *b = dy.data();
+        int32_t* o = strength();
+        if (squared_)
+            for (int x = 0; x < width; ++x) o[x] = a[x] * a[x] + b[x] * b[x];
+        else
+            for (int x = 0; x < width; ++x) o[x] = std::abs(a[x]) + std::abs(b[x]);
     }
     void clear() { std::fill(strength_.begin(), strength_.end(), 0); }
 
@@ -44,6 +50,7 @@ public:
 private:
     std::vector<int32_t> strength_;
     std::vector<int16_t> sums_, steps_;
+    bool squared_;
 };
 
 enum State : uint8_t { Maybe, No, Edge };
@@ -61,11 +68,11 @@ bool isRidge(GradientRow& above, GradientRow& here, GradientRow& below, int x) {
 }
 
 // Rows first to end - 1 as an image of their own; only the gradients look beyond them.
-void bokehEdgeDetect(const cv::Mat& src, cv::Mat& dst, int first, int end, int low, int high) {
+void bokehEdgeDetect(const cv::Mat& src, cv::Mat& dst, int first, int end, int low, int high, bool squared) {
     const int width = src.cols, stride = width + 2;
     std::vector<uint8_t> states(size_t(end - first + 2) * size_t(stride), No);  // with a border that stops the search
     std::vector<uint8_t*> open;  // edge pixels whose neighbours haven't been looked at
-    GradientRow rows[3] = {GradientRow(width), GradientRow(width), GradientRow(width)};
+    GradientRow rows[3] = {{width, squared}, {width, squared}, {width, squared}};
     GradientRow *above = &rows[0], *here = &rows[1], *below = &rows[2];
     here->compute(src, first);
 
@@ -106,7 +113,9 @@ void bokehEdgeDetect(const cv::Mat& src, cv::Mat& dst, int first, int end, int l
 
 }  // namespace
 
-void bokehEdgeDetectBands(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int low, int high) {
+void bokehEdgeDetectBands(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int low, int high, bool squared) {
+    if (squared)
+        for (int* t : {&low, &high}) *t = std::min(*t, 32767) * std::clamp(*t, 1, 32767);
     runBands(pool, 4, src.rows, 1,
-             [&](int, int first, int end) { bokehEdgeDetect(src, dst, first, end, low, high); });
+             [&](int, int first, int end) { bokehEdgeDetect(src, dst, first, end, low, high, squared); });
 }
