@@ -4,24 +4,14 @@
 #include <algorithm>
 
 #include "platform/numeric.h"
+#include "platform/scale.h"
 #include "render/work_image.h"
 
 void bokehUpsampleVU2x(const cv::Mat& src, int first, int end, cv::Mat& dst) {
     for (int y = first; y < end; ++y) {
         const uint8_t *p = src.ptr(y), *q = src.ptr(std::min(y + 1, src.rows - 1));
         uint8_t *even = dst.ptr(2 * (y - first)), *odd = dst.ptr(2 * (y - first) + 1);
-        auto sample = [&](int x, int right) {
-            for (int c = 0; c < 2; ++c) {
-                const int a = p[2 * x + c], b = p[2 * right + c], below = q[2 * x + c], across = q[2 * right + c];
-                even[4 * x + c] = uint8_t(a);
-                even[4 * x + 2 + c] = uint8_t((a + b + 1) >> 1);
-                odd[4 * x + c] = uint8_t((a + below + 1) >> 1);
-                odd[4 * x + 2 + c] = uint8_t((a + b + below + across + 2) >> 2);
-            }
-        };
-        const int last = src.cols - 1;
-        for (int x = 0; x < last; ++x) sample(x, x + 1);
-        sample(last, last);
+        imgDoublePairsOntoRows(p, q, src.cols, even, odd);
         if (dst.cols > 2 * src.cols)
             for (uint8_t* row : {even, odd}) std::copy_n(row + 2 * dst.cols - 4, 2, row + 2 * dst.cols - 2);
         if (y == end - 1 && dst.rows > 2 * (end - first)) std::copy_n(odd, 2 * dst.cols, dst.ptr(dst.rows - 1));
