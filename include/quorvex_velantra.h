@@ -245,8 +245,8 @@ QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth
  * smaller than its disparity map. */
 QVX_API uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte);
 
-/* Forgets the capture and keeps calibration and settings. Until the next capture a QVX_FULL handle
- * renders unchanged pictures, with QVX_OK. */
+/* Forgets the disparity map of the capture and keeps calibration and settings. Until the next capture
+ * a QVX_FULL handle renders unchanged pictures, with QVX_OK. A portrait keeps its mask. */
 QVX_API uint32_t QVX_BKIM_Reset(StillContext* handle);
 
 /* Device kernels are not supported: these answer QVX_FAILED and QVX_UNSUPPORTED. */

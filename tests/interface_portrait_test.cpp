@@ -164,8 +164,12 @@ TEST_F(Portrait, ImagesHandedOutStayAsTheyAre) {
     ASSERT_TRUE(hasMask());
     EXPECT_EQ(std::memcmp(depth.image.plane[0], before.data(), bytes), 0);
     EXPECT_EQ(std::memcmp(matte.plane[0], before.data(), bytes), 0);
+}
+
+TEST_F(Portrait, ARenderAfterResetStillHasItsMask) {
+    ASSERT_EQ(capture(), 0u);
     EXPECT_EQ(QVX_BKIM_Reset(camera), 0u);
-    EXPECT_FALSE(hasMask());
+    EXPECT_TRUE(hasMask());
 }
 
 TEST_F(Portrait, RefusesPicturesThatItCantLight) {

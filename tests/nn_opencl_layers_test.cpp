@@ -139,6 +139,27 @@ TEST_F(OpenCl, KindsThatOnlyTheGpuHas) {
     ASSERT_EQ(stack.run({{1, 2}}), 0u);
     EXPECT_EQ(stack.results[0], (Floats{1, 2, 1, 2, 1, 2}));
 
+    ClNetwork dealt;  // stack, transpose, reshape: the channels of two maps one by one
+    const Tensor a = dealt.input("a", map(12, 3, 1, 1)), b = dealt.input("b", map(13, 3, 1, 1));
+    dealt.code(0x551D).add({0, 2}).in(a).in(b).out(map(14, 2, 1, 1)).add({3});
+    dealt.code(0x551E).add({0, 0, 0, 0, 0, 0}).in(map(14, 2, 1, 1)).add({3}).out(map(15, 3, 1, 1)).add({2});
+    dealt.code(0x5515).in(map(15, 6, 1, 1)).out(result(vec(16, 6)));
+    ASSERT_EQ(dealt.run({{1, 2, 3}, {4, 5, 6}}), 0u);
+    EXPECT_EQ(dealt.results[0], (Floats{1, 4, 2, 5, 3, 6}));
+
+    ClNetwork unpooled;
+    const Tensor values = unpooled.input("values", map(12, 1, 1, 3)), places = unpooled.input("places", map(13, 1, 1, 3));
+    unpooled.code(0x5519).add({2, 2, 2, 2, 0, 0}).in(values).in(places).out(result(map(14, 1, 2, 5)));
+    ASSERT_EQ(unpooled.run({{7, 8, 9}, {1, 2, 0}}), 0u);
+    EXPECT_EQ(unpooled.results[0], (Floats{0, 7, 0, 0, 9, 0, 0, 8, 0, 0}));
+
+    ClNetwork product;  // the map comes last
+    const Tensor factor = product.input("a", map(12, 1, 1, 1)), three = product.input("b", map(13, 1, 1, 1));
+    const Tensor row = product.input("c", map(14, 1, 1, 2));
+    product.eltwise(0, {factor, three, row}, result(map(15, 1, 1, 2)));
+    ASSERT_EQ(product.run({{2}, {3}, {1, 10}}), 0u);
+    EXPECT_EQ(product.results[0], (Floats{6, 60}));
+
     ClNetwork mix;  // a matrix at every place
     const Tensor two = mix.input("x", map(12, 2, 1, 2));
     mix.code(0x5504).add({1}).in(two).out(result(map(13, 1, 1, 2)));

@@ -133,6 +133,11 @@ TEST_F(OpenCl, LayersBetweenConvolutions) {
                  in.push_back(net.input(std::string(1, char('a' + i)).c_str(), map(12 + i, 6, 5, 7)));
              net.eltwise(1, in, result(map(20, 6, 5, 7)), {1, 2, 3, 4});
          }},
+        {"sum of single values with factors",
+         [](Network& net) {
+             const Tensor a = net.input("a", map(12, 6, 1, 1)), b = net.input("b", map(13, 6, 1, 1));
+             net.eltwise(1, {a, b}, result(map(14, 6, 1, 1)), {2, 3});
+         }},
         {"product with one value a channel",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 6, 5, 7)), b = net.input("b", map(13, 6, 1, 1));

@@ -82,6 +82,7 @@ private:
         angle = anyAngle ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
+        if (leavesOutAFace()) e.capture.detectorCount = 0;  // and the whole picture is searched
         searching = e.netLoader && seesAFace();
         if (searching) dispStartMaskNet(&e, &main, &subject, angle);
         dispRotateDetectorBoxes(&e, &detected, angle);
@@ -93,6 +94,17 @@ private:
         if (angle % 180 != 0) std::swap(picture.width, picture.height);
         return std::any_of(faces.boxes, faces.boxes + faces.count, [&](const FaceRect& face) {
             return !(cv::Rect({face.left, face.top}, cv::Point(face.right, face.bottom)) & picture).empty();
+        });
+    }
+
+    // Whether the detected subjects are others than the people whose faces are known.
+    bool leavesOutAFace() const {
+        const cv::Size size(main.width, main.height);
+        const cv::Rect picture({0, 0}, size);
+        const cv::Rect part = dispSubjectRect(request.detectorBoxes, std::min(request.detectorCount, 5), size, size);
+        return request.faces && std::any_of(request.faces, request.faces + request.faceCount, [&](const FaceRect& face) {
+            const cv::Point centre(face.left / 2 + face.right / 2, face.top / 2 + face.bottom / 2);
+            return picture.contains(centre) && !part.contains(centre);
         });
     }
 

@@ -34,7 +34,7 @@ void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValu
 
 // Makes the portrait mask of a capture with faces. A mask that fails is no failure: the capture gets a map instead.
 void makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
-    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return;
+    if (main.width < 1 || main.height < 1 || !hasPlanes(main) || param.faceCount > 10) return;
     ImageDesc& mask = context.maskImage;
     if (mask.width != main.width || mask.height != main.height) {
         mask = {};

@@ -103,7 +103,6 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
 
 uint32_t QVX_BKIM_Reset(StillContext* handle) {
     if (!handle) return QVX_BAD_ARGUMENT;
-    handle->forgetCapture();
     return bkimEngineReset(handle->engine.get());
 }
 

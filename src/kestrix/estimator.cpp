@@ -16,7 +16,7 @@ namespace {
 constexpr int kSmallestSide = 9, kLargestSide = 16000;
 constexpr int kSmallestWorkSide = 4;
 constexpr int kRectifyCode = 38;
-constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
+constexpr int kNearlyWorkSize = 9;  // pixels by which a rectified side may differ and still count as the work size
 
 bool isFrameSize(int32_t width, int32_t height) {
     return width >= kSmallestSide && width <= kLargestSide && height >= kSmallestSide && height <= kLargestSide;
@@ -155,26 +155,26 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
                             float auxScale) {
     if (!ctx || !extra) return QVX_BAD_ARGUMENT;
     kxDepthWaitForJob(ctx);
-    const RectifyParams params = {kRectifyCode, mainCamWidth, mainCamHeight, mainScale,
-                                  auxCamWidth,  auxCamHeight, auxScale,      {extra[0], extra[1], extra[2]}};
-    RectifyCalib calib;
-    caliPrepareRectCalib(ctx->camera, params, &calib);
-    setWorkSize(ctx);
-
-    const RectifyCalib scaled =
-        caliScaleRectCalib(calib, static_cast<float>(ctx->workWidth) / static_cast<float>(ctx->mainWidth));
-    uint32_t width = 0, height = 0;
-    const bool usable = caliStereoRectify(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
-    ctx->rectifiedWidth = static_cast<int32_t>(width);
-    ctx->rectifiedHeight = static_cast<int32_t>(height);
-    ctx->rescaleFlag = usable && (std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
-                                  std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
-    if (!ctx->rescaleFlag) {
-        ctx->rectifiedWidth = ctx->workWidth;
-        ctx->rectifiedHeight = ctx->workHeight;
-    }
     ctx->jobWidth = ctx->jobHeight = 0;  // until the image degree is set
     return guarded([&]() -> uint32_t {
+        const RectifyParams params = {kRectifyCode, mainCamWidth, mainCamHeight, mainScale,
+                                      auxCamWidth,  auxCamHeight, auxScale,      {extra[0], extra[1], extra[2]}};
+        RectifyCalib calib;
+        caliPrepareRectCalib(ctx->camera, params, &calib);
+        setWorkSize(ctx);
+
+        const RectifyCalib scaled =
+            caliScaleRectCalib(calib, static_cast<float>(ctx->workWidth) / static_cast<float>(ctx->mainWidth));
+        uint32_t width = 0, height = 0;
+        const bool usable = caliStereoRectify(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
+        ctx->rectifiedWidth = static_cast<int32_t>(width);
+        ctx->rectifiedHeight = static_cast<int32_t>(height);
+        ctx->rescaleFlag = usable && (std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
+                                      std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
+        if (!ctx->rescaleFlag) {
+            ctx->rectifiedWidth = ctx->workWidth;
+            ctx->rectifiedHeight = ctx->workHeight;
+        }
         allocatePlanes(ctx);
         buildBaseMaps(ctx, calib);
         kxDepthReset(ctx);

@@ -39,6 +39,16 @@ inline uint8_t interpolate(const uint8_t* p, int64_t pitch, int n, int fx, int f
     return static_cast<uint8_t>((top + static_cast<int>(int64_t(bottom - top) * fy >> 12)) >> 12);
 }
 
+// Empty pixels at both ends of a line take the value next to them.
+void fillEnds(uint8_t* line, int64_t step, int count) {
+    int first = 0, last = count - 1;
+    while (first < count && !line[first * step]) ++first;
+    if (first == count) return;
+    while (!line[last * step]) --last;
+    for (int i = 0; i < first; ++i) line[i * step] = line[first * step];
+    for (int i = last + 1; i < count; ++i) line[i * step] = line[last * step];
+}
+
 }  // namespace
 
 void kxWarpPerspectiveU8(const uint8_t* src, int32_t srcPitch, int32_t srcW, int32_t srcH, uint8_t* dst,
@@ -112,9 +122,13 @@ void kxDepthPostProcess(KxDepthContext* ctx) {
     std::vector<uint8_t> rectified(size_t(ctx->rectifiedWidth) * ctx->rectifiedHeight);
     kxWarpPerspectiveU8(map, width, width, height, rectified.data(), ctx->rectifiedWidth, ctx->rectifiedWidth,
                         ctx->rectifiedHeight, &ctx->mainHomography, 1, 0, 0, nullptr);
+    for (uint8_t& value : rectified) value = std::max<uint8_t>(value, 1);  // 0 stays what nothing reaches
     ImageDesc from;
     imgDescGrayFromPlane(&from, rectified.data(), ctx->rectifiedWidth, ctx->rectifiedHeight, ctx->rectifiedWidth);
     caliSplatInverse(&from, &out, ctx->warpX.data(), ctx->warpY.data());
+    // Some lenses see more than the rectified image holds: the frame's rim has the depth of what lies beside it.
+    for (int x = 0; x < out.width; ++x) fillEnds(out.plane[0] + x, out.pitch[0], out.height);
+    for (int y = 0; y < out.height; ++y) fillEnds(out.plane[0] + int64_t(y) * out.pitch[0], 1, out.width);
 }
 
 void kxDepthPrepareStrides(KxDepthContext* ctx) {

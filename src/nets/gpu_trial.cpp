@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <signal.h>
 
+#include <cstdlib>
 #include <future>
 #include <map>
 #include <mutex>
@@ -15,8 +16,8 @@ using Trials = std::map<NetLayers, std::shared_future<GpuTrial>>;
 
 std::mutex trialsMutex;
 Trials& trials() {
-    static Trials all;
-    return all;
+    static Trials* all = new Trials;  // also there while the process ends
+    return *all;
 }
 
 bool isRunning(const std::shared_future<GpuTrial>& trial) {
@@ -28,6 +29,11 @@ GpuTrial run(const std::function<bool()>& passes) {
     sigfillset(&signals);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     try {
+        // The compiler makes objects for the whole process with its first program. A process that ends destroys the
+        // newest first, so from here on the trial ends before they go.
+        mcStartCompiler_cl();
+        static const int registered = std::atexit(stopGpuTrials);
+        (void)registered;
         if (passes()) return GpuTrial::Passed;
     } catch (const std::exception&) {
     }

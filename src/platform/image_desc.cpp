@@ -66,7 +66,7 @@ bool hasPlanes(const ImageDesc& image) {
     const FormatGeometry* format = formatGeometry(image.format);
     for (int i = 0; format && i < format->planes; ++i) {
         const PlaneGeometry& plane = format->plane[i];
-        if (!image.plane[i] || image.pitch[i] < (image.width >> plane.shiftX) * plane.bytes) return false;
+        if (!image.plane[i] || image.pitch[i] < int64_t(image.width >> plane.shiftX) * plane.bytes) return false;
     }
     return true;
 }

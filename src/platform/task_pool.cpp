@@ -120,6 +120,10 @@ struct ParallelEngine {
     bool cpusForced = false;
     bool savedOnline[kMaxWorkers] = {};
     uint32_t nextId = 0;
+    const pid_t process = getpid();
+
+    // A forked child has the pool, but none of its threads.
+    bool inChild() const { return getpid() != process; }
 
     bool hasNews() const { return pending || stop; }
 
@@ -191,6 +195,7 @@ private:
 };
 
 void stopAndFree(ParallelEngine* pool) {
+    if (pool->inChild()) return;  // its threads' locks can't be freed
     {
         std::lock_guard<std::mutex> lock(pool->mutex);
         pool->stop = true;
@@ -247,7 +252,7 @@ int32_t parallelEngineDestroy(ParallelEngine* pool) {
 }
 
 int32_t parallelEnginePostTask(ParallelEngine* pool, ParallelEngineFn fn, void* arg) {
-    if (!pool) return -1;
+    if (!pool || pool->inChild()) return -1;
     uint32_t id;
     Worker* sleeper;
     {
@@ -264,7 +269,7 @@ int32_t parallelEnginePostTask(ParallelEngine* pool, ParallelEngineFn fn, void* 
 }
 
 int32_t parallelEngineWaitTask(ParallelEngine* pool, uint32_t id) {
-    if (!pool) return -1;
+    if (!pool || pool->inChild()) return -1;
     std::unique_lock<std::mutex> lock(pool->mutex);
     pool->taskDone.wait(lock, [&] {
         for (uint32_t i = 0; i < pool->pending; ++i)

@@ -9,6 +9,9 @@
 
 namespace {
 
+// Depth that starts afresh differs a little from what was there: the blur changes over so many frames.
+constexpr int kSettlingFrames = 12;
+constexpr float kSettlingBlend = 0.2f;
 constexpr uint32_t kViewsDontMatch = 0x10002, kNoDepth = 0x10007;
 
 bool anyOf(uint32_t format, std::initializer_list<uint32_t> formats) {
@@ -91,6 +94,7 @@ void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
     kxDepthReset(engine->estimator.get());
     if (!engine->restartRequested) engine->newMapReady = false;
     engine->restartRequested = false;
+    engine->jobAfresh = true;
 }
 
 void collectJob(VideoEngine* engine) {
@@ -99,6 +103,8 @@ void collectJob(VideoEngine* engine) {
         std::swap(engine->front, engine->back);
         engine->frontValid = true;
         engine->newMapReady = false;
+        if (engine->jobAfresh) engine->settling = kSettlingFrames;
+        engine->jobAfresh = false;
     }
     engine->depthState = engine->lastJobResult;
 }
@@ -126,7 +132,6 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
 
 // The blur map that frames without blur leave behind, so that the next one fades in.
 void keepSharp(VideoEngine* engine) {
-    if (!engine->frontValid) return;
     std::fill(engine->previousBlurMap.pixels.begin(), engine->previousBlurMap.pixels.end(), 0);
     engine->previousBlurMapValid = true;
 }
@@ -159,7 +164,9 @@ void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const Radiu
     bkvdApplyLut(&smooth.desc, &radius.desc, table);
     boxMean(pool, radius.luma(), blurLuma, engine->smoothRadius);
     if (engine->previousBlurMapValid)
-        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc, engine->blendFactor);
+        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc,
+                             engine->settling > 0 ? kSettlingBlend : engine->blendFactor);
+    engine->settling = std::max(engine->settling - 1, 0);
 
     if (engine->mapToHalf.table.empty())
         bkvdUpsamplePlane2x(&blur.desc, &engine->halfBlurMap.desc);

@@ -87,12 +87,14 @@ struct VideoEngine {
     int32_t launchFocusX = 0, launchFocusY = 0;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
+    bool jobAfresh = false;    // it knows nothing of the maps before
 
     // ---- What frames know of it ----
     bool frontValid = false;
     uint32_t depthState = QVX_OK;  // result of the last collected job
     uint64_t previousRefresh = 0;
     bool restartRequested = false;
+    int32_t settling = 0;  // frames until the blur of a scene that was measured afresh has faded in
 };
 
 // Setters answer 2 for a null engine or a value out of range, and then change nothing.

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Trains one of the networks in src/nets/carried_nets.cpp and writes the weights that the library carries.
 
-    train.py photo|video|subject PICTURES OUT [--minutes 60] [--processes 8] [--start OUT.pt] [--seed 1]
+    train.py photo|video|subject PICTURES OUT [--minutes 60] [--processes 8] [--start WEIGHTS] [--seed 1]
 
 photo and video tell a person from the background, subject finds boxes. PICTURES is described in README.md.
 Writes OUT.f16 (for src/nets/weights/) and OUT.pt (to go on from). Runs on the CPU, one process a core."""
@@ -104,6 +104,9 @@ class VideoPerson(nn.Module):
         """The library gives bytes less 128, and a fourth plane that has no say."""
         weights[0] = torch.cat([weights[0] / 128, torch.zeros(8, 1, 3, 3)], 1)
 
+    def change_back(self, weights):
+        weights[0] = weights[0][:, :3] * 128
+
 
 class Residual(nn.Module):
     def __init__(self, inputs, factor, outputs, stride=1):
@@ -145,6 +148,9 @@ class PhotoPerson(nn.Module):
     def change(self, weights):
         """The first layer makes 2x - 1 of the library's 0 to 1."""
         weights[:0] = [torch.full((3, 1, 1, 1), 2.), torch.full((3,), -1.)]
+
+    def change_back(self, weights):
+        del weights[:2]
 
 
 class Add(nn.Module):
@@ -206,6 +212,8 @@ class Subject(nn.Module):
     def change(self, weights):
         pass
 
+    change_back = change
+
 
 NETWORKS = {'photo': PhotoPerson, 'video': VideoPerson, 'subject': Subject}
 
@@ -220,6 +228,33 @@ def write_weights(net, name):
             weights += [module.weight, module.bias]
     net.change(weights)
     np.concatenate([w.detach().numpy().ravel() for w in weights]).astype('<f2').tofile(name + '.f16')
+
+
+def read_weights(net, name, data, r):
+    """Goes on from a file of write_weights. Batch norm gets the statistics that its layers have on some pictures."""
+    layers = [m for m in net.modules() if isinstance(m, Conv) or isinstance(m, (nn.ConvTranspose2d, nn.Conv2d)) and m.bias is not None]
+    tensors = sum(([m.conv.weight, m.norm.bias] if isinstance(m, Conv) else [m.weight, m.bias] for m in layers), [])
+    values = torch.from_numpy(np.fromfile(name, '<f2').astype(np.float32))
+    shapes = [torch.zeros(t.shape) for t in tensors]
+    net.change(shapes)
+    parts = [part.view(t.shape) for part, t in zip(values.split([t.numel() for t in shapes]), shapes)]
+    net.change_back(parts)
+    for tensor, part in zip(tensors, parts):
+        tensor.data.copy_(part)
+    norms = [m.norm for m in layers if isinstance(m, Conv)]
+    seen = {}
+    for norm in norms:
+        norm.running_var.fill_(1 - norm.eps)
+        norm.register_forward_pre_hook(lambda norm, x: seen.update({norm: torch.var_mean(x[0], (0, 2, 3), False)}))
+    pictures = torch.from_numpy(np.stack([data.variant(r)[..., :3] for _ in range(64)])).permute(0, 3, 1, 2).float()
+    with torch.no_grad():
+        net.eval()(pictures)
+        for norm in norms:
+            norm._forward_pre_hooks.clear()
+            norm.running_var[:], norm.running_mean[:] = seen[norm]
+            norm.weight[:] = (norm.running_var + norm.eps).sqrt()
+            norm.bias += norm.running_mean
+    net.train()
 
 
 # ---- Pictures -------------------------------------------------------------------------------------------------
@@ -536,7 +571,7 @@ def main():
     parser.add_argument('out')
     parser.add_argument('--minutes', type=float, default=60)
     parser.add_argument('--processes', type=int, default=os.cpu_count())
-    parser.add_argument('--start', help='weights to go on from')
+    parser.add_argument('--start', help='weights to go on from: OUT.pt of an earlier run, or a file of src/nets/weights/')
     parser.add_argument('--stages', help='SIZE:SHARE,... of the minutes; the learning rate falls in the last')
     parser.add_argument('--rate', type=float, default=2.5e-3)
     parser.add_argument('--batch', type=int, default=8, help='pictures a process')
@@ -546,7 +581,7 @@ def main():
     torch.set_num_threads(1)
     torch.manual_seed(args.seed)
     net = NETWORKS[args.net]().to(memory_format=torch.channels_last)
-    if args.start:
+    if args.start and not args.start.endswith('.f16'):
         net.load_state_dict(torch.load(args.start))
     stages = net.stages
     if args.stages:
@@ -557,6 +592,8 @@ def main():
             data = Boxes(args.pictures, size)
         else:
             data = Masks(args.pictures, size, args.net == 'photo')
+        if args.start and args.start.endswith('.f16') and (size, share) == stages[0]:
+            read_weights(net, args.start, data, random.Random(args.seed))
         shared = torch.zeros(args.processes, 3 * sum(p.numel() for p in net.parameters()) + 1).share_memory_()
         minutes = args.minutes * share / sum(share for _, share in stages)
         rest = args, net, data, minutes, (size, share) == stages[-1], shared, context.Barrier(args.processes)

@@ -175,9 +175,9 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         ctx->inverseAuxHomography = mat3Inverse(ctx->auxHomography);
     };
     if (static_cast<float>(level) / static_cast<float>(k) > 0.98f) {  // row to row already
-        if (ctx->mode == 0) ctx->rectifyFlag = 0;
         setIdentity(ctx);
         rangeFromMatches();
+        if (ctx->mode == 0) ctx->rectifyFlag = 0;  // last: without memory the next frame tries again
         return countRange(ctx);
     }
 
@@ -207,7 +207,8 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         if (!(ctx->kept.score < 2)) return 0;
         restore(ctx);
     } else {
-        if (fit == 2) {
+        const bool nothingKept = ctx->kept.score >= KxDepthContext::Kept().score;
+        if (fit == 2 || nothingKept) {  // a poor solution still beats none
             invert();
             rangeFromHomographies();
             keep(ctx);

@@ -172,7 +172,15 @@ uint32_t InputImageRecord::convert(const McnnTensorSlot& out) const {
     const bool sameSize = image_.iImgWth == out.iImgWth && image_.iImgHgt == out.iImgHgt;
     if (!image_.pvImgData) return 0x242;
 
-    if (enPixelFormat == PIXEL_R_G_B) {
+    const bool packedFloats = takesPackedFloats && image_.enDataType == MCNN_FLOAT;
+    if (packedFloats && enPixelFormat == PIXEL_RGB) {
+        if (!sameSize || image_.iImgChnl != out.iImgChnl) return 0x244;
+        const float* from = static_cast<const float*>(image_.pvImgData);
+        for (int32_t i = 0; i < out.planeSize(); ++i)
+            for (int32_t c = 0; c < out.iImgChnl; ++c) out.plane(c)[i] = *from++;
+        return MCNN_OK;
+    }
+    if (enPixelFormat == PIXEL_R_G_B || (packedFloats && enPixelFormat == PIXEL_GRAY)) {
         if (!sameSize) {
             mcnnLog("Not Support PIXEL_R_G_B with resize.(InW:%d, OutW:%d, InH:%d, OutH:%d) \n", image_.iImgWth,
                     out.iImgWth, image_.iImgHgt, out.iImgHgt);

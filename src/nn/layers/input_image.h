@@ -34,6 +34,7 @@ struct InputImageRecord : McnnLayerUnit {
     uint32_t iIsSubMean = 0;
     uint32_t iIsNorm = 0;
     std::vector<float> pfMean, pfNorm;
+    bool takesPackedFloats = false;  // RGB and gray images may hold floats; the CPU reads bytes whatever they say
 
 private:
     uint32_t convert(const McnnTensorSlot& out) const;

@@ -20,8 +20,8 @@ constexpr cl_context_properties kPriorityHint = 0x40C9, kPriorityHintHigh = 0x40
 
 std::mutex sharedMutex;
 std::weak_ptr<McnnClEnv>& shared() {
-    static std::weak_ptr<McnnClEnv> env;
-    return env;
+    static std::weak_ptr<McnnClEnv>* env = new std::weak_ptr<McnnClEnv>;  // also there while the process ends
+    return *env;
 }
 
 // What the driver made of each program, for the next environment: an app makes networks for every capture.
@@ -91,8 +91,15 @@ McnnClEnv::~McnnClEnv() {
 }
 
 bool mcHasGpu_cl() {
+    const std::lock_guard<std::mutex> lock(sharedMutex);  // some drivers don't take two first calls at once
     cl_device_id device;
     return clApi() && findGpu(&device) == CL_SUCCESS;
+}
+
+void mcStartCompiler_cl() {
+    std::shared_ptr<McnnClEnv> env;
+    cl_program program;
+    if (acquireClEnv(&env) == CL_SUCCESS) env->program("copy", "", &program);
 }
 
 uint32_t acquireClEnv(std::shared_ptr<McnnClEnv>* env) {

@@ -8,7 +8,7 @@ Unit newBatchNorm_cl(), newConvolution_cl(), newDropOut_cl(), newEltwise_cl(), n
     newPooling_cl(), newRelu_cl(), newSoftmax_cl(), newDeconvolution_cl(), newInputImage_cl(), newConcat_cl(),
     newScale_cl(), newSigmoid_cl(), newUpSample_cl(), newSlice_cl(), newFlatten_cl(), newDetectionOutput_cl(),
     newReshape_cl(), newPriorBox_cl(), newShuffleChannel_cl(), newPermute_cl(), newResizeBilinear_cl(), newStack_cl(),
-    newInstanceNorm_cl(), newDepthSpace_cl(), newTanH_cl();
+    newTranspose_cl(), newUnpooling_cl(), newInstanceNorm_cl(), newDepthSpace_cl(), newTanH_cl();
 
 static const struct {
     uint32_t code;
@@ -36,9 +36,11 @@ static const struct {
     {0x5515, newReshape_cl},
     {0x5517, newPriorBox_cl},
     {0x5518, newShuffleChannel_cl},
+    {0x5519, newUnpooling_cl},
     {0x551A, newPermute_cl},
     {0x551B, newResizeBilinear_cl},
     {0x551D, newStack_cl},
+    {0x551E, newTranspose_cl},
     {0x5520, newInstanceNorm_cl},
     {0x5521, newDepthSpace_cl},
     {0x5522, newTanH_cl},

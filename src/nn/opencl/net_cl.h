@@ -11,6 +11,9 @@ struct McnnClNet;
 
 bool mcHasGpu_cl();
 
+// Has the driver compile a small program that the carried networks need anyway.
+void mcStartCompiler_cl();
+
 // Builds n networks, or none: null. The blobs and everything the descriptors point to may go afterwards.
 McnnClNet** mcCreateNets_cl(int32_t n, const SuperNetCLInf* infs);
 void mcDestroyNets_cl(int32_t n, McnnClNet** handles);

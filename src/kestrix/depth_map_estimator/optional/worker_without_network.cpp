@@ -20,6 +20,7 @@
 #include "platform/status.h"
 
 int32_t kxDepthWorkerNoNet(KxDepthContext* ctx) {
+    if (!ctx->mainInput || !ctx->auxInput) return QVX_BAD_ARGUMENT;
     constexpr int32_t kArmBasis = 501;
     using Plane = std::vector<uint8_t>;
     const int width = ctx->jobWidth, height = ctx->jobHeight, bx = ctx->blockWidth, by = ctx->blockHeight;

@@ -6,6 +6,7 @@
 
 #include "nn/layers/axis_runs.h"
 #include "nn/opencl/net.h"
+#include "nn/opencl/product_tensor.h"
 
 namespace {
 
@@ -52,17 +53,12 @@ void ConcatCl::addSteps(McnnClNet& net) {
     }
 }
 
-// Stack: the same along the channels, whose number is written as a product.
+// Stack: the same along the channels.
 struct StackCl final : ConcatCl {
     void read(DescriptionReader& words) override {
         words.real();
         pstInpTens = words.tensors(1);
-        McnnTensorSlot out = words.tensor();
-        const int64_t channels = int64_t(out.iImgChnl) * words.integer();
-        if (channels < 1 || channels * out.iImgPitch > INT32_MAX / int64_t(sizeof(float)))
-            throw BadBlob{MCNN_BAD_DESCRIPTION};
-        out.iImgChnl = int32_t(channels);
-        pstOutTens = {out};
+        pstOutTens = {readProductTensor(words)};
         iAxis = AXIS_CHANNELS;
     }
 };

@@ -7,6 +7,7 @@
 namespace {
 
 struct InputImageCl final : InputImageRecord {
+    InputImageCl() { takesPackedFloats = true; }
     void addSteps(McnnClNet& net) override {
         planes_ = output();
         staging_ = Scratch<float>(planes_.capacity());

@@ -1,4 +1,5 @@
-// GPU layers that only move values: flatten, reshape, permute, shuffle channel, slice, depth to space and back.
+// GPU layers that only move values: flatten, reshape, permute, shuffle channel, transpose, slice, depth to space and
+// back.
 #include <algorithm>
 
 #include "nn/layers/axis_runs.h"
@@ -8,6 +9,7 @@
 #include "nn/layers/shuffle_channel.h"
 #include "nn/layers/slice.h"
 #include "nn/opencl/net.h"
+#include "nn/opencl/product_tensor.h"
 
 namespace {
 
@@ -61,13 +63,36 @@ struct PermuteCl final : PermuteRecord {
     }
 };
 
+// Channel j of group i becomes i of group j.
+void addShuffle(McnnClNet& net, const McnnTensorSlot& in, const McnnTensorSlot& out, int32_t groups) {
+    const int32_t plane = in.planeSize(), members = in.iImgChnl / groups;
+    addGather(net, in, out, {{members, plane}, {groups, members * plane}, {plane, 1}});
+}
+
 struct ShuffleChannelCl final : ShuffleChannelRecord {
     void addSteps(McnnClNet& net) override {
-        const int32_t plane = input().planeSize(), groups = iGroupNum;
-        if (groups < 1 || input().iImgChnl % groups) refuse(0x1100100, "group number error  \n");
-        const int32_t members = input().iImgChnl / groups;
-        addGather(net, input(), output(), {{members, plane}, {groups, members * plane}, {plane, 1}});
+        if (iGroupNum < 1 || input().iImgChnl % iGroupNum) refuse(0x1100100, "group number error  \n");
+        addShuffle(net, input(), output(), iGroupNum);
     }
+};
+
+// Transpose: channels are a matrix, whose rows become columns. Behind a stack, with a reshape after it, this deals out
+// the stacked maps' channels one by one.
+struct TransposeCl final : McnnLayerUnit {
+    void read(DescriptionReader& words) override {
+        for (int i = 0; i < 6; ++i) words.real();  // say the same as the two tensors
+        pstInpTens = {readProductTensor(words, &rows_)};
+        pstOutTens = {readProductTensor(words, &columns_)};
+    }
+    void checkOutput() override {
+        checkSameSize("Transpose Feature-Map Size Err!\n");
+        if (int64_t(rows_) * columns_ != input().iImgChnl)
+            refuse(MCNN_BAD_DESCRIPTION, "Transpose of %d x %d\n", rows_, columns_);
+    }
+    void addSteps(McnnClNet& net) override { addShuffle(net, input(), output(), rows_); }
+
+private:
+    int32_t rows_, columns_;
 };
 
 struct SliceCl final : SliceRecord {
@@ -125,6 +150,7 @@ private:
 std::unique_ptr<McnnLayerUnit> newFlatten_cl() { return std::make_unique<FlattenCl>(); }
 std::unique_ptr<McnnLayerUnit> newReshape_cl() { return std::make_unique<ReshapeCl>(); }
 std::unique_ptr<McnnLayerUnit> newPermute_cl() { return std::make_unique<PermuteCl>(); }
+std::unique_ptr<McnnLayerUnit> newTranspose_cl() { return std::make_unique<TransposeCl>(); }
 std::unique_ptr<McnnLayerUnit> newShuffleChannel_cl() { return std::make_unique<ShuffleChannelCl>(); }
 std::unique_ptr<McnnLayerUnit> newSlice_cl() { return std::make_unique<SliceCl>(); }
 std::unique_ptr<McnnLayerUnit> newDepthSpace_cl() { return std::make_unique<DepthSpaceCl>(); }
