@@ -3,6 +3,8 @@
 #include <numeric>
 
 #include "platform/mcv/converters.h"
+#include "platform/mcv/optional/convert_frames.h"
+#include "platform/mcv/optional/convert_quarter_chroma.h"
 #include "platform_picture.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Hue, saturation and lightness, differences and flow sums, colour tables and tones.
-#include "platform/mcv/color_table.h"
-#include "platform/mcv/differences.h"
-#include "platform/mcv/hsl.h"
+#include "platform/mcv/optional/color_table.h"
+#include "platform/mcv/optional/differences.h"
+#include "platform/mcv/optional/hsl.h"
 #include "platform_plane.h"
 
 namespace {

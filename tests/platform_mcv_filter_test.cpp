@@ -6,10 +6,12 @@
 #include "platform/box_mean.h"
 #include "platform/mcv/box_filter.h"
 #include "platform/mcv/filters_3x3.h"
-#include "platform/mcv/gauss.h"
-#include "platform/mcv/integral.h"
-#include "platform/mcv/turn_nv21.h"
-#include "platform/mcv/warp_affine.h"
+#include "platform/mcv/optional/box_filter_more.h"
+#include "platform/mcv/optional/gauss.h"
+#include "platform/mcv/optional/integral.h"
+#include "platform/mcv/optional/smooth_3x3.h"
+#include "platform/mcv/optional/turn_nv21.h"
+#include "platform/mcv/optional/warp_affine.h"
 #include "platform_plane.h"
 
 namespace {

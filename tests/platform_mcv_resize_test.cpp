@@ -1,8 +1,10 @@
 // The resize kernels that keep positions of their own, and the object that runs them on a pool.
 #include <cmath>
 
+#include "platform/mcv/optional/resize_centered_formats.h"
+#include "platform/mcv/optional/resize_cubic.h"
+#include "platform/mcv/optional/resize_stepped_formats.h"
 #include "platform/mcv/resize_centered.h"
-#include "platform/mcv/resize_cubic.h"
 #include "platform/mcv/resize_object.h"
 #include "platform/mcv/resize_stepped.h"
 #include "platform_plane.h"

@@ -90,18 +90,6 @@ inline constexpr mcv::Converter
     mcvCvtYUV24ToNV21{PIXFMT_YUV24, PIXFMT_NV21, mcv::SameColors, mcv::RoundedDown},
     mcvCvtNV21ToYUV24{PIXFMT_NV21, PIXFMT_YUV24, mcv::SameColors, mcv::RoundedDown};
 
-// Whole frames whose rows and planes follow each other without gaps. The width is even.
-uint32_t mcvCvtYUYVToI420Buf(const uint8_t* src, uint8_t* dst, int32_t width, int32_t height);
-uint32_t mcvCvtI420ToNV12Buf(const uint8_t* src, uint8_t* dst, int64_t width, int64_t height);
-
-// To and from a quarter of NV21's chroma columns and rows, which NV21_410 holds. Sides are multiples of 4.
-uint32_t mcvCvtNV21ToNV21_410(const ImageDesc* src, ImageDesc* dst);
-uint32_t mcvCvtNV21_410ToNV21(const ImageDesc* src, ImageDesc* dst);
-// The same with room for all of NV21's chroma in the NV21_410 image, zero where it isn't used. The way back may
-// then take place in one image.
-uint32_t mcvCvtNV21ToNV21_410Alt(const ImageDesc* src, ImageDesc* dst);
-uint32_t mcvCvtNV21_410ToNV21Alt(const ImageDesc* src, ImageDesc* dst);
-
 // ---- RGB to RGB ----
 
 inline constexpr mcv::Converter
@@ -114,6 +102,3 @@ inline constexpr mcv::Converter
     mcvCvtRGBA32ToBGR24{PIXFMT_RGBA32, PIXFMT_BGR24, mcv::SameColors, mcv::AnySize},
     // Exchanges the first and third byte of any 3-byte pixels, also in place.
     mcvCvtRGB24ToBGR24{PIXFMT_RGB24, PIXFMT_BGR24, mcv::SameColors, mcv::AnySize, mcv::kAnyFormat};
-
-// width * height pixels without gaps.
-uint32_t mcvCvtRGB24ToBGR24Buf(const uint8_t* src, uint8_t* dst, int64_t width, int64_t height);

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <new>
 
-#include "platform/mcv/resize_centered.h"
+#include "platform/mcv/optional/resize_centered_formats.h"
 
 struct McvResize {
     ParallelEngine* pool;

@@ -1,5 +1,5 @@
 // Tables of sums, filled row by row.
-#include "platform/mcv/integral.h"
+#include "platform/mcv/optional/integral.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,5 +1,5 @@
 // One pixel's hue, saturation and lightness, and the formats it is read from.
-#include "platform/mcv/hsl.h"
+#include "platform/mcv/optional/hsl.h"
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,5 @@
 // Treats luma bytes and chroma pairs alike, as elements of their planes.
-#include "platform/mcv/turn_nv21.h"
+#include "platform/mcv/optional/turn_nv21.h"
 
 #include <cstring>
 

@@ -1,5 +1,5 @@
 // The bicubic kernel as a table of weights, and the reductions that only pick and average samples.
-#include "platform/mcv/resize_cubic.h"
+#include "platform/mcv/optional/resize_cubic.h"
 
 #include <algorithm>
 #include <array>

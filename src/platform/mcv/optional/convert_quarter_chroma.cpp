@@ -1,9 +1,9 @@
 // NV21 to and from NV21_410, which has one V, U pair for 4 x 4 pixels. In all rows here, the two channels lie side
 // by side: the next sample of a channel is 2 bytes on.
+#include "platform/mcv/optional/convert_quarter_chroma.h"
+
 #include <algorithm>
 #include <cstring>
-
-#include "platform/mcv/converters.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Plain loops over two or three planes.
-#include "platform/mcv/differences.h"
+#include "platform/mcv/optional/differences.h"
 
 #include <algorithm>
 #include <cstdlib>

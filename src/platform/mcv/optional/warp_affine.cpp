@@ -1,5 +1,5 @@
 // Walks the destination through the inverse transform, one channel after the other.
-#include "platform/mcv/warp_affine.h"
+#include "platform/mcv/optional/warp_affine.h"
 
 #include <algorithm>
 #include <cmath>

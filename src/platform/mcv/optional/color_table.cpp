@@ -1,5 +1,5 @@
 // Looks colours up, and blends tones by a mask.
-#include "platform/mcv/color_table.h"
+#include "platform/mcv/optional/color_table.h"
 
 #include <algorithm>
 #include <cstring>

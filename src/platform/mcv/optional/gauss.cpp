@@ -1,5 +1,5 @@
 // The fixed weights, down and across or at once, and the small convolutions.
-#include "platform/mcv/gauss.h"
+#include "platform/mcv/optional/gauss.h"
 
 #include <algorithm>
 #include <cmath>
