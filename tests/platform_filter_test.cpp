@@ -2,8 +2,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "platform/box_mean.h"
-#include "platform/median.h"
-#include "platform/min_max.h"
+#include "platform/optional/filter_names.h"
 #include "platform_plane.h"
 
 TEST(BoxMean, IsTheRoundedSumOfTheWindow) {

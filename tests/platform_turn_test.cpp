@@ -1,5 +1,5 @@
 // Turns by right angles, and the exchange of chroma bytes.
-#include "platform/rotate.h"
+#include "platform/optional/filter_names.h"
 #include "platform_plane.h"
 
 namespace {

@@ -168,9 +168,3 @@ uint32_t imgMedianFilter(ParallelEngine* pool, int32_t n, const uint8_t* src, in
     });
     return QVX_OK;
 }
-
-uint32_t imgWindowFilterBands(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
-                              int32_t dstPitch, int32_t width, int32_t height) {
-    if (width < 1 || height < 1) return QVX_BAD_ARGUMENT;
-    return imgMedianFilter(pool, n, src, srcPitch, dst, dstPitch, width, height, 3);
-}

@@ -128,11 +128,6 @@ uint32_t imgRotateBands(ParallelEngine* pool, int32_t threads, int32_t angle, co
     return turn<Rgb>(threads > 1 ? pool : nullptr, angle, src, srcPitch, srcWidth, srcHeight, dst, dstPitch);
 }
 
-void mcvRotate(uint32_t angle, const uint8_t* src, int32_t srcPitch, int32_t srcWidth, int32_t srcHeight, uint8_t* dst,
-               int32_t dstPitch, int32_t dstWidth, int32_t dstHeight) {
-    if (src && dst) turn<uint8_t>(nullptr, int(angle), src, srcPitch, srcWidth, srcHeight, dst, dstPitch);
-}
-
 uint32_t imgSwapChromaBands(ParallelEngine* pool, int32_t threads, cv::Mat* plane) {
     if (threads < 2) pool = nullptr;
     runBands(pool, freeBands(pool, plane->rows), plane->rows, 1, [&](int, int first, int end) {

@@ -19,9 +19,5 @@ uint32_t imgRotateBands(ParallelEngine* pool, int32_t threads, int32_t angle, co
                         int32_t srcWidth, int32_t srcHeight, uint8_t* dst, int32_t dstPitch, int32_t dstWidth,
                         int32_t dstHeight);
 
-// One plane on the calling thread. Another angle, or a null pointer, writes nothing.
-void mcvRotate(uint32_t angle, const uint8_t* src, int32_t srcPitch, int32_t srcWidth, int32_t srcHeight, uint8_t* dst,
-               int32_t dstPitch, int32_t dstWidth, int32_t dstHeight);
-
 // Exchanges the two bytes of every chroma pair in place: NV12 order to NV21 order and back.
 uint32_t imgSwapChromaBands(ParallelEngine* pool, int32_t threads, cv::Mat* plane);

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/median.h"
+#include "platform/optional/filter_names.h"
 
 namespace {
 
