@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "calib/lk_tracker.h"
+#include "calib/optional/flow_images.h"
 
 namespace {
 
@@ -60,6 +61,44 @@ TEST(FlowPyramid, LevelsEqualOpenCvsIncludingTheMargin) {
         }
         EXPECT_EQ(built.levels.size(), i + 1);
     }
+}
+
+TEST(FlowPyramid, ComesWithGradientsAndOtherMargins) {
+    const cv::Size window(21, 15);
+    cv::Mat large(200, 240, CV_8U);
+    cv::RNG(3).fill(large, cv::RNG::UNIFORM, 0, 256);
+    const cv::Mat image = large(cv::Rect(30, 20, 161, 130));
+    std::vector<cv::Mat> levels;
+    const auto build = [&](const cv::Mat& from, bool derivatives, int border) {
+        return caliBuildFlowPyramid(nullptr, from, levels, window, 5, derivatives, border, cv::BORDER_CONSTANT, true);
+    };
+    const auto withMargin = [&](cv::Mat view) {
+        return view.adjustROI(window.height, window.height, window.width, window.width);
+    };
+    ASSERT_EQ(build(image, true, cv::BORDER_REPLICATE), 2);  // the next one would be 21 wide
+    ASSERT_EQ(levels.size(), 6u);
+    EXPECT_EQ(levels[0].data, image.data);
+    cv::Mat level = image.clone();
+    for (int i = 0; i < 3; ++i) {
+        SCOPED_TRACE(i);
+        cv::Mat slopes[2], pairs, expected;
+        cv::Scharr(level, slopes[0], CV_16S, 1, 0);
+        cv::Scharr(level, slopes[1], CV_16S, 0, 1);
+        cv::merge(slopes, 2, pairs);
+        cv::copyMakeBorder(pairs, expected, 15, 15, 21, 21, cv::BORDER_CONSTANT);
+        EXPECT_EQ(cv::norm(withMargin(levels[2 * i + 1]), expected, cv::NORM_INF), 0);
+        cv::copyMakeBorder(level, expected, 15, 15, 21, 21, cv::BORDER_REPLICATE);
+        if (i > 0) {
+            EXPECT_EQ(cv::norm(withMargin(levels[2 * i]), expected, cv::NORM_INF), 0);
+        }
+        cv::pyrDown(cv::Mat(level), level);
+    }
+    // Without room for a window around it, the image is copied.
+    const cv::Mat corner = large(cv::Rect(20, 20, 100, 100));
+    EXPECT_EQ(build(corner, false, cv::BORDER_REFLECT_101), 2);
+    EXPECT_EQ(levels.size(), 3u);
+    EXPECT_NE(levels[0].data, corner.data);
+    EXPECT_EQ(cv::norm(levels[0], corner, cv::NORM_INF), 0);
 }
 
 TEST(Tracker, FollowsAShiftToATwentiethOfAPixel) {

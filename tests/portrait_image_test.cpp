@@ -9,6 +9,7 @@
 #include "portrait/mask_filters.h"
 #include "portrait/mask_refine.h"
 #include "portrait/mask_resize.h"
+#include "portrait/optional/mask_tools.h"
 #include "portrait/tone_tables.h"
 
 namespace {

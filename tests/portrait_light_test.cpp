@@ -1,11 +1,16 @@
 // The portrait light against its formula, and what it answers.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <utility>
 
 #include "platform_picture.h"
 #include "portrait/lighting/backdrop_effect.h"
 #include "portrait/lighting/light_engine.h"
+#include "portrait/optional/light_image_tools.h"
 
 namespace {
 
@@ -78,6 +83,47 @@ TEST(PortraitLight, AnswersWhatItCantDo) {
     EXPECT_EQ(Sheluma_Process(untouched, &out.desc), 4u);
     Sheluma_Destroy(untouched);
     Sheluma_Destroy(nullptr);
+}
+
+// The resizer and the colour converter keep all processor cores on, so there are none until an effect asks for them.
+TEST(PortraitLight, LeavesProcessorCoresOff) {
+    const auto folder = std::filesystem::temp_directory_path() / ("qvx_light_" + std::to_string(::getpid()));
+    for (int i = 0; i < 16; ++i) {
+        const auto core = folder / ("cpu" + std::to_string(i));
+        std::filesystem::create_directories(core);
+        std::ofstream(core / "online") << '0';
+    }
+    const auto state = [&] { return char(std::ifstream(folder / "cpu0" / "online").get()); };
+    const char* system = std::exchange(parallelEngineCpuFolder, folder.c_str());
+    {
+        Picture source(PIXFMT_NV21, 40, 20, true), out(PIXFMT_NV21, 40, 20, false);
+        Plane mask(10, 5);
+        Light light;
+        EXPECT_EQ(light.process(source.desc, {PIXFMT_GRAY, 10, 5, {mask.data()}, {mask.pitch}}, out.desc), 0u);
+        EXPECT_EQ(state(), '0');
+        ShelumaParam param(nullptr, nullptr);
+        McvResize* resizer = param.getResizer();
+        EXPECT_EQ(state(), '1');
+        EXPECT_TRUE(resizer && param.getColorConverter());
+        EXPECT_EQ(param.getResizer(), resizer);
+    }
+    EXPECT_EQ(state(), '0');
+    parallelEngineCpuFolder = system;
+    std::filesystem::remove_all(folder);
+}
+
+TEST(PortraitLight, EffectsDrawInColours) {
+    Picture source(PIXFMT_NV21, 40, 20, true), out(PIXFMT_BGR24, 40, 20, false);
+    ShelumaParam param(nullptr, nullptr);
+    param.setSource(&source.desc);
+    ImageDesc drawing;
+    param.setOutput(&source.desc);
+    ASSERT_EQ(param.getOutputBgr24(&drawing), 0u);
+    EXPECT_EQ(drawing.format, PIXFMT_BGR24);
+    std::fill_n(drawing.plane[0], 20 * drawing.pitch[0], 1);
+    param.setOutput(&out.desc);
+    ASSERT_EQ(param.getOutputBgr24(&drawing), 0u);
+    EXPECT_EQ(drawing.plane[0], out.desc.plane[0]);
 }
 
 TEST(PortraitLight, ViewsAndScaling) {

@@ -9,6 +9,8 @@
 #include "portrait/optional/blobs.h"
 #include "portrait/optional/colour_test.h"
 #include "portrait/optional/mask_arithmetic.h"
+#include "portrait/optional/mask_tools.h"
+#include "tv/mat.h"
 
 namespace {
 
@@ -115,4 +117,16 @@ TEST(PortraitOptional, SolverFollowsTheGuidesColours) {
     pmaskBilateralSolve(nullptr, guide.data(), width, height, guide.pitch, target.data(), target.pitch, unsure.data(),
                         unsure.pitch, &param, out.data(), out.pitch);
     EXPECT_TRUE(out.is([](int, int, int) { return 0; }));
+}
+
+TEST(PortraitOptional, TvMemoryComesFromAManager) {
+    std::vector<uint8_t> block(10000);
+    const MHandle memory = MMemMgrCreate(block.data(), block.size());
+    pmaskAttachTvMemory(memory);
+    {
+        const tv::Mat m(20, 20, tv::makeType(tv::kU8, 1));
+        EXPECT_TRUE(m.data > block.data() && m.data < block.data() + block.size());
+    }
+    pmaskDetachTvMemory();
+    MMemMgrDestroy(memory);
 }

@@ -1,9 +1,11 @@
 // What no exported call turns on: render types 1 and 2, spot masks, grain.
 #include <gtest/gtest.h>
 
+#include "render/default_chain.h"
 #include "render/optional/grain.h"
 #include "render/optional/spots.h"
 #include "render/optional/type12_chains.h"
+#include "render/optional/update_io.h"
 #include "render/render.h"
 #include "still/refocus_engine.h"
 #include "support/scene.h"
@@ -145,6 +147,36 @@ TEST(RenderTypes, DrawLightsAsDiscs) {
                       QVX_UNSUPPORTED);
             EXPECT_EQ(luma(602, 302), 255);
         }
+}
+
+TEST(UpdateIO, RendersTheSamePhotographFromOtherMemory) {
+    cv::Mat picture(300, 400, CV_8UC3), map(75, 100, CV_8U, cv::Scalar(200));
+    cv::randu(picture, 0, 255);
+    map.colRange(0, 50) = 60;
+    const scene::Image nv21 = scene::fromBgr(picture, PIXFMT_NV21), nv12 = scene::fromBgr(picture, PIXFMT_NV12);
+    auto setUp = [&](BokehRenderer& r, const scene::Image& src, scene::Image& dst) {
+        ASSERT_EQ(bokehSetIO(&r, &src.desc, &dst.desc), 0u);
+        bokehInit(&r, map, 60, 200);
+        bokehDepthStretch(&r, map);
+    };
+    auto render = [](BokehRenderer& r, scene::Image& dst) {
+        bokehRenderDefault(r, 112, 20);
+        bokehWriteOutput(&r, &dst.desc);
+    };
+    scene::Image expected(PIXFMT_NV21, 400, 300), first(PIXFMT_NV12, 400, 300), second(PIXFMT_NV21, 400, 300);
+    BokehRenderer fresh, kept;
+    setUp(fresh, nv12, expected);
+    setUp(kept, nv21, first);
+    render(fresh, expected);
+    render(kept, first);
+    EXPECT_EQ(bokehUpdateIO(&kept, &nv12.desc, &second.desc), 0u);
+    render(kept, second);
+    EXPECT_EQ(cv::norm(lumaOf(second.desc), lumaOf(expected.desc), cv::NORM_INF), 0);
+    EXPECT_EQ(cv::norm(chromaOf(second.desc), chromaOf(expected.desc), cv::NORM_INF), 0);
+
+    scene::Image small(PIXFMT_NV21, 200, 300);
+    EXPECT_EQ(bokehUpdateIO(&kept, &small.desc, &small.desc), 2u);
+    EXPECT_EQ(kept.dst.plane[0], second.desc.plane[0]);
 }
 
 }  // namespace

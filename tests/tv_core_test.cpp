@@ -7,13 +7,14 @@
 #include <limits>
 #include <string>
 
-#include "tv/border.h"
 #include "tv/box_filter.h"
 #include "tv/error.h"
 #include "tv/guided_filter.h"
 #include "tv/mat.h"
 #include "tv/median.h"
 #include "tv/memory.h"
+#include "tv/optional/border_bands.h"
+#include "tv/optional/cpus.h"
 #include "tv/parallel.h"
 #include "tv/resize.h"
 

@@ -7,10 +7,10 @@
 #include <opencv2/imgproc.hpp>
 
 #include "platform_plane.h"
-#include "tv/border.h"
 #include "tv/box_filter.h"
 #include "tv/guided_filter.h"
 #include "tv/median.h"
+#include "tv/optional/border_bands.h"
 #include "tv/resize.h"
 
 namespace {

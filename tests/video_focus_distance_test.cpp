@@ -1,7 +1,6 @@
 // The focus distance of a textured wall, for cameras that stand in every way to each other.
 #include <gtest/gtest.h>
 
-#include <array>
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
@@ -145,47 +144,93 @@ TEST(FocusDistance, IsMeasuredInSeveralModes) {
     }
 }
 
+// A frame whose planes lie one behind the other, 4:2:0 ones without gaps.
+ImageDesc frameOf(const cv::Mat& m, uint32_t format) {
+    const int32_t pitch = int32_t(m.step[0]), chromaPitch = format == PIXFMT_YV12 ? kWidth / 2 : kWidth;
+    if (m.rows == kHeight) return {format, kWidth, kHeight, {m.data}, {pitch}};
+    uint8_t *chroma = m.data + kWidth * kHeight, *second = chroma + kWidth * kHeight / 4;
+    return {format, kWidth, kHeight, {m.data, chroma, second}, {pitch, chromaPitch, chromaPitch}};
+}
+
+TEST(FocusDistance, TakesFramesOfManyFormats) {
+    const Rig rig = {{48, 0, 0}, {}};
+    const cv::Mat second = secondView(rig, kWallDepth);
+    for (uint32_t format : {PIXFMT_NV12, PIXFMT_NV21, PIXFMT_YV12, PIXFMT_GRAY, PIXFMT_BGR24, PIXFMT_RGB24}) {
+        SCOPED_TRACE(format);
+        const bool rgb = format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
+        auto picture = [&](const cv::Mat& gray) {
+            cv::Mat m(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(128));
+            if (rgb)
+                cv::merge(std::vector<cv::Mat>(3, gray), m);
+            else
+                gray.copyTo(m.rowRange(0, kHeight));
+            return m;
+        };
+        const cv::Mat a = picture(wall()), b = picture(second);
+        const ImageDesc main = frameOf(a, format), aux = frameOf(b, format);
+        const auto context = contextFor(rig);
+        EXPECT_EQ(bkvdDistPrepareFrame(context.get(), &main, &aux), 0u);
+        EXPECT_EQ(int(bkvdDistEstimate(context.get(), {kWidth / 2, kHeight / 2})), 100);
+    }
+}
+
 // The wall's pattern in colours of one brightness.
 TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
     const Rig rig = {{48, 0, 0}, {}};
     const auto context = contextFor(rig);
     const DistPoint middle = {kWidth / 2, kHeight / 2};
-    auto nv21 = [](const cv::Mat& pattern, int luma) {
-        cv::Mat frame(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(luma)), small;
+    auto nv21 = [](const cv::Mat& pattern) {
+        cv::Mat frame(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(120)), small;
         cv::resize(pattern, small, {}, 0.5, 0.5, cv::INTER_AREA);
         cv::Mat pairs(kHeight / 2, kWidth / 2, CV_8UC2, frame.ptr(kHeight));
         cv::merge(std::vector<cv::Mat>{small, 255 - small}, pairs);
         return frame;
     };
-    auto prepare = [&](const cv::Mat& main, const cv::Mat& aux, uint32_t auxFormat) {
-        auto desc = [](const cv::Mat& m, uint32_t format) {
-            return ImageDesc{format, kWidth, kHeight, {m.data, m.data + kWidth * kHeight}, {kWidth, kWidth}};
-        };
-        const ImageDesc a = desc(main, PIXFMT_NV21), b = desc(aux, auxFormat);
+    auto prepare = [&](const cv::Mat& main, const cv::Mat& aux, uint32_t format, uint32_t auxFormat) {
+        const ImageDesc a = frameOf(main, format), b = frameOf(aux, auxFormat);
         ASSERT_EQ(bkvdDistPrepareFrame(context.get(), &a, &b), 0u);
     };
-    const cv::Mat main = nv21(wall(), 120), aux = nv21(secondView(rig, kWallDepth), 120);
+    const cv::Mat main = nv21(wall()), aux = nv21(secondView(rig, kWallDepth));
     float confidence = 1;
-    prepare(main, aux, PIXFMT_NV21);
+    prepare(main, aux, PIXFMT_NV21, PIXFMT_NV21);
     bkvdDistCensusMatch(context.get(), middle, &confidence);
     EXPECT_EQ(confidence, 0);
     EXPECT_NEAR(bkvdDistColourMatch(context.get(), middle, &confidence), 48, 1);
     EXPECT_GT(confidence, 0.1f);
 
     confidence = 7;
-    prepare(main, aux, PIXFMT_NV12);
+    prepare(main, aux, PIXFMT_NV21, PIXFMT_GRAY);
     EXPECT_EQ(bkvdDistColourMatch(context.get(), middle, &confidence), 0);
     EXPECT_EQ(confidence, 7);
 
-    // V 228 and U 27.
-    for (const auto& [luma, blue, green, red] : {std::array{120, 0, 83, 255}, {200, 22, 163, 255}, {20, 0, 0, 160}}) {
-        const cv::Mat plain = nv21(cv::Mat(kHeight, kWidth, CV_8U, cv::Scalar(228)), luma);
-        prepare(plain, plain, PIXFMT_NV21);
+    // bytes: of both chroma planes or of a pair; else of a pixel.
+    const struct {
+        uint32_t format;
+        uint8_t luma;
+        std::vector<uint8_t> bytes;
+        int blue, green, red;
+    } kCases[] = {
+        {PIXFMT_NV21, 120, {228, 27}, 0, 83, 255}, {PIXFMT_NV21, 200, {228, 27}, 22, 163, 255},
+        {PIXFMT_NV21, 20, {228, 27}, 0, 0, 160},   {PIXFMT_NV12, 120, {27, 228}, 0, 83, 255},
+        {PIXFMT_YV12, 120, {228, 27}, 0, 83, 255}, {PIXFMT_BGR24, 0, {10, 83, 255}, 10, 83, 255},
+        {PIXFMT_RGB24, 0, {255, 83, 10}, 10, 83, 255},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(&c - kCases);
+        cv::Mat plain(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(c.luma));
+        if (c.bytes.size() == 3) {
+            plain = cv::Mat(kHeight, kWidth, CV_8UC3, cv::Scalar(c.bytes[0], c.bytes[1], c.bytes[2]));
+        } else {
+            uint8_t* chroma = plain.ptr(kHeight);
+            const int half = kWidth * kHeight / 4;
+            for (int i = 0; i < 2 * half; ++i) chroma[i] = c.bytes[c.format == PIXFMT_YV12 ? i / half : i % 2];
+        }
+        prepare(plain, plain, c.format, c.format);
         DistPatch templates[FocusDistContext::kMaxLevels], strips[FocusDistContext::kMaxLevels];
         ASSERT_TRUE(bkvdDistColourPyramid(context.get(), middle, templates, strips));
         const DistPatch& finest = strips[context->levels - 1];
         ASSERT_EQ(finest.height, 3 * FocusDistContext::kBlock);
-        for (const auto& [row, value] : {std::pair{0, blue}, {20, green}, {40, red}})
-            EXPECT_EQ(finest.pixels[size_t(row) * finest.width], value) << luma << " " << row;
+        for (const auto& [row, value] : {std::pair{0, c.blue}, {20, c.green}, {40, c.red}})
+            EXPECT_EQ(finest.pixels[size_t(row) * finest.width], value) << row;
     }
 }

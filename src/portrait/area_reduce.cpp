@@ -254,5 +254,3 @@ uint32_t reduceToBgr(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst)
         return QVX_OK;
     });
 }
-
-uint32_t pmaskConvertResize(MHandle, const ImageDesc* src, ImageDesc* dst) { return reduceToBgr(nullptr, src, dst); }

@@ -16,14 +16,6 @@ bool allocates(uint32_t format) {
                           PIXFMT_GRAY, PIXFMT_NV12, PIXFMT_NV21});
 }
 
-void copyRows(const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch, int32_t rows, size_t rowBytes) {
-    if (rows > 0 && srcPitch == dstPitch && srcPitch >= 0 && size_t(srcPitch) == rowBytes) {
-        std::memcpy(dst, src, rowBytes * size_t(rows));
-        return;
-    }
-    for (int32_t y = 0; y < rows; ++y) std::memcpy(dst + int64_t(y) * dstPitch, src + int64_t(y) * srcPitch, rowBytes);
-}
-
 cv::Mat header(const uint8_t* data, int32_t width, int32_t height, int32_t bytesPerPixel, int32_t pitch) {
     return cv::Mat(height, width, CV_8UC(bytesPerPixel), const_cast<uint8_t*>(data), size_t(pitch));
 }
@@ -84,11 +76,10 @@ uint32_t pmaskCopyImage(const ImageDesc* src, ImageDesc* dst) {
     if (!allocates(src->format) && !oneOf(src->format, {PIXFMT_NV16, PIXFMT_NV61})) return QVX_UNSUPPORTED;
     const FormatGeometry* f = formatGeometry(src->format);
     for (int p = 0; p < f->planes; ++p) {
-        if (!src->plane[p] || !dst->plane[p]) return QVX_BAD_ARGUMENT;
-        if (src->plane[p] == dst->plane[p]) continue;
         const PlaneGeometry& g = f->plane[p];
-        copyRows(src->plane[p], src->pitch[p], dst->plane[p], dst->pitch[p], src->height >> g.shiftY,
-                 size_t(src->width >> g.shiftX) * g.bytes);
+        const uint32_t status = pmaskCopyPlane(src->plane[p], uint32_t(src->width >> g.shiftX), src->height >> g.shiftY,
+                                               src->pitch[p], g.bytes, dst->plane[p], dst->pitch[p]);
+        if (status != QVX_OK) return status;
     }
     return QVX_OK;
 }
@@ -96,7 +87,13 @@ uint32_t pmaskCopyImage(const ImageDesc* src, ImageDesc* dst) {
 uint32_t pmaskCopyPlane(const uint8_t* src, uint32_t elementsPerRow, int32_t rows, int32_t srcPitch,
                         int32_t bytesPerElement, uint8_t* dst, int32_t dstPitch) {
     if (!src || !dst) return QVX_BAD_ARGUMENT;
-    if (src != dst) copyRows(src, srcPitch, dst, dstPitch, rows, size_t(elementsPerRow) * size_t(bytesPerElement));
+    const size_t rowBytes = size_t(elementsPerRow) * size_t(bytesPerElement);
+    if (src == dst || rows < 1) return QVX_OK;
+    if (srcPitch == dstPitch && srcPitch >= 0 && size_t(srcPitch) == rowBytes) {
+        std::memcpy(dst, src, rowBytes * size_t(rows));
+        return QVX_OK;
+    }
+    for (int32_t y = 0; y < rows; ++y) std::memcpy(dst + int64_t(y) * dstPitch, src + int64_t(y) * srcPitch, rowBytes);
     return QVX_OK;
 }
 
@@ -130,54 +127,11 @@ uint32_t pmaskRotateImageDesc(MHandle memory, const ImageDesc* src, ImageDesc* d
                             src->format == PIXFMT_GRAY ? 1 : 3, dst->plane[0], dst->pitch[0], orientationCode, inverse);
 }
 
-uint32_t pmaskTransposePlane(const uint8_t* src, int32_t srcPitch, int32_t bytesPerPixel, uint8_t* dst,
-                             int32_t dstPitch, int32_t srcWidth, int32_t srcHeight) {
-    if (src == dst || srcWidth < 1 || srcHeight < 1) return QVX_BAD_ARGUMENT;
-    return pmaskRotateImage(nullptr, src, srcWidth, srcHeight, srcPitch, bytesPerPixel, dst, dstPitch, 2, 0);
-}
-
-uint32_t pmaskFlipPlane(MHandle, const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch, int32_t width,
-                        int32_t height, int32_t bytesPerPixel, int32_t mode) {
-    if (!src || !dst || src == dst || width < 1 || height < 1 || mode < -1 || mode > 1) return QVX_BAD_ARGUMENT;
-    return guarded([&]() -> uint32_t {
-        cv::Mat to = header(dst, width, height, bytesPerPixel, dstPitch);
-        cv::flip(header(src, width, height, bytesPerPixel, srcPitch), to, mode);
-        return QVX_OK;
-    });
-}
-
-void pmaskGetMaskBounds(const ImageDesc* gray, FaceRect* out) {
-    FaceRect box = {gray->width, gray->height, 0, 0};
-    for (int32_t y = 0; y < gray->height; ++y) {
-        const uint8_t* row = gray->plane[0] + int64_t(y) * gray->pitch[0];
-        const uint8_t *end = row + gray->width, *first = std::find_if(row, end, [](uint8_t v) { return v < 255; });
-        if (first == end) continue;
-        while (end[-1] == 255) --end;
-        box.left = std::min(box.left, int32_t(first - row));
-        box.right = std::max(box.right, int32_t(end - row));
-        box.top = std::min(box.top, y);
-        box.bottom = y + 1;
-    }
-    *out = box.left < box.right - 1 ? box : FaceRect{0, 0, 0, 0};
-}
-
 void pmaskInvert(ImageDesc* image) {
     const int32_t width = image->width;
     for (int32_t y = 0; y < image->height; ++y) {
         uint8_t* row = image->plane[0] + int64_t(y) * image->pitch[0];
         for (int32_t x = 0; x < width; ++x) row[x] = uint8_t(255 - row[x]);
-    }
-}
-
-void pmaskBinarize(ImageDesc* image, int32_t threshold) {
-    if (image->width > 0)
-        pmaskBinarizePlane(image->plane[0], uint32_t(image->width), image->height, image->pitch[0], threshold);
-}
-
-void pmaskBinarizePlane(uint8_t* data, uint32_t width, int32_t height, int32_t pitch, int32_t threshold) {
-    for (int32_t y = 0; y < height; ++y) {
-        uint8_t* row = data + int64_t(y) * pitch;
-        for (uint32_t x = 0; x < width; ++x) row[x] = row[x] < threshold ? 0 : 255;
     }
 }
 

@@ -29,20 +29,8 @@ uint32_t pmaskRotateImage(MHandle memory, const uint8_t* src, int32_t width, int
 // Gray and BGR24. The size of dst is the caller's business.
 uint32_t pmaskRotateImageDesc(MHandle memory, const ImageDesc* src, ImageDesc* dst, uint32_t orientationCode,
                               int inverse);
-uint32_t pmaskTransposePlane(const uint8_t* src, int32_t srcPitch, int32_t bytesPerPixel, uint8_t* dst,
-                             int32_t dstPitch, int32_t srcWidth, int32_t srcHeight);
-// mode: 0 upside down, 1 mirrored, -1 both.
-uint32_t pmaskFlipPlane(MHandle memory, const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch,
-                        int32_t width, int32_t height, int32_t bytesPerPixel, int32_t mode);
-
-// The box around everything that isn't white; zeros when there is nothing, or only one column.
-void pmaskGetMaskBounds(const ImageDesc* gray, FaceRect* out);
 
 void pmaskInvert(ImageDesc* image);
-// Black below the threshold, else white.
-void pmaskBinarize(ImageDesc* image, int32_t threshold);
-void pmaskBinarizePlane(uint8_t* data, uint32_t width, int32_t height, int32_t pitch, int32_t threshold);
-
 // Looks up count levels; out may be in.
 void applyTable(const uint8_t table[256], const uint8_t* in, int32_t count, uint8_t* out);
 

@@ -18,6 +18,5 @@ uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* d
 uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst);
 
 // Reduces a BGR24, YUYV or 4:2:0 picture to the BGR24 image dst: each pixel is the mean of the area that it covers.
-// Writes nothing when dst is larger. reduceToBgr spreads it over a pool.
-uint32_t pmaskConvertResize(MHandle memory, const ImageDesc* src, ImageDesc* dst);
+// Writes nothing when dst is larger.
 uint32_t reduceToBgr(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);

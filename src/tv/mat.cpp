@@ -1,4 +1,4 @@
-// Making, sharing, copying and transposing matrices.
+// Making, sharing and copying matrices.
 #include "tv/mat.h"
 
 #include <cstring>
@@ -9,20 +9,6 @@
 #include "tv/memory.h"
 
 namespace tv {
-
-namespace {
-
-template <class T>
-void transposeElements(const Mat& from, const Mat& to) {
-    constexpr int kTile = 16;
-    for (int y0 = 0; y0 < from.rows; y0 += kTile)
-        for (int x = 0; x < from.cols; ++x)
-            for (int y = y0; y < from.rows && y < y0 + kTile; ++y)
-                std::memcpy(to.data + int64_t(x) * to.step + y * sizeof(T),
-                            from.data + int64_t(y) * from.step + x * sizeof(T), sizeof(T));
-}
-
-}  // namespace
 
 void Mat::allocate(int newRows, int newCols, int type) {
     flags = type & kTypeBits;
@@ -58,32 +44,6 @@ Mat::Mat(int rows, int cols, int type, void* data, int step)
     const int least = elementSize() * cols;
     this->step = step < 0 || rows == 1 ? least : step;
     if (this->step != least) flags |= kGaps;
-}
-
-Mat::Mat(const Mat& whole, const Range& rowRange, const Range& colRange)
-    : flags(whole.flags), rows(whole.rows), cols(whole.cols), step(whole.step), data(whole.data) {
-    const auto isAll = [](const Range& r, int size) {
-        return (r.start == 0 && r.end == size) || (r.start == INT_MIN && r.end == INT_MAX);
-    };
-    if (!isAll(rowRange, rows)) {
-        require(0 <= rowRange.start && rowRange.start <= rowRange.end && rowRange.end <= whole.rows, 18,
-                "0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows");
-        rows = rowRange.end - rowRange.start;
-        data += int64_t(rowRange.start) * step;
-        flags |= kPartOfAnother;
-    }
-    if (!isAll(colRange, cols)) {
-        require(0 <= colRange.start && colRange.start <= colRange.end && colRange.end <= whole.cols, 26,
-                "0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols");
-        cols = colRange.end - colRange.start;
-        data += int64_t(colRange.start) * elementSize();
-        flags |= kPartOfAnother;
-        if (rows >= 2 && cols < whole.cols) flags |= kGaps;
-    }
-    if (rows < 1 || cols < 1)
-        release();
-    else
-        share(whole);
 }
 
 Mat::Mat(const Mat& whole, const Rect& region) {
@@ -148,17 +108,6 @@ void Mat::copyTo(Mat& to) const {
         std::memcpy(to.data, data, rowBytes * rows);
     else
         for (int y = 0; y < rows; ++y) std::memcpy(to.row(y), row(y), rowBytes);
-}
-
-Mat Mat::t() const {
-    const int size = elementSize();
-    if (contiguous() && (rows == 1 || cols == 1)) return Mat(cols, rows, type(), data, size * rows);
-    if (size != 2 && size != 4 && size != 8) fail(240, kNotSupported, "    ");
-    Mat turned(cols, rows, type());
-    (size == 2   ? transposeElements<uint16_t>
-     : size == 4 ? transposeElements<uint32_t>
-                 : transposeElements<uint64_t>)(*this, turned);
-    return turned;
 }
 
 }  // namespace tv

@@ -26,10 +26,6 @@ void parallel_for(int begin, int end, void (*body)(int index, void* arg), void* 
 // How many threads a loop would get now.
 int getNumThreads();
 
-int getNumberOfCPUs();
-// How many CPUs a kernel list such as "0-3,6" names; at least 1.
-int countCpus(const char* list);
-
 // body(i) for every i below count.
 template <class Body>
 void forEach(int count, Body&& body) {

@@ -7,8 +7,8 @@
 
 #include "platform/numeric.h"
 #include "tv/error.h"
+#include "tv/optional/resize_area.h"
 #include "tv/parallel.h"
-#include "tv/resize_area.h"
 
 namespace tv {
 

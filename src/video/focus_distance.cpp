@@ -8,6 +8,7 @@
 #include "platform/numeric.h"
 #include "platform/status.h"
 #include "video/census_match.h"
+#include "video/optional/frame_colours.h"
 
 namespace {
 
@@ -22,20 +23,23 @@ struct EdgePoint {
     float weight;  // contrast, less with the way to it
 };
 
+int levelAt(const ImageDesc& frame, int x, int y) {
+    return isRgbFrame(frame) ? rgbLevelAt(frame, x, y) : frame.plane[0][int64_t(y) * frame.pitch[0] + x];
+}
+
 // Walks from the focus point until the gray value changes strongly. False when the border comes first.
 bool findEdge(const ImageDesc& frame, DistPoint from, DistPoint direction, bool backwards, EdgePoint* edge) {
     auto inside = [](int position, int step, int size) {
         return step == 0 || (step > 0 ? position < size - kSegment : position > kSegment);
     };
-    const int64_t step = int64_t(direction.y) * frame.pitch[0] + direction.x;
     for (int k = 1; k <= kMaxSteps; ++k) {
         const DistPoint start = {from.x + kSegment * (k - 1) * direction.x, from.y + kSegment * (k - 1) * direction.y};
         if (!inside(start.x, direction.x, frame.width) || !inside(start.y, direction.y, frame.height)) return false;
-        const uint8_t* reference = frame.plane[0] + int64_t(start.y) * frame.pitch[0] + start.x;
-        if (backwards) reference += kSegment * step;
+        auto level = [&](int i) { return levelAt(frame, start.x + i * direction.x, start.y + i * direction.y); };
+        const int reference = level(backwards ? kSegment : 0);
         int most = 0, where = 0;
         for (int i = 1; i <= kSegment; ++i) {
-            const int difference = std::abs(reference[0] - reference[backwards ? -i * step : i * step]);
+            const int difference = std::abs(reference - level(backwards ? kSegment - i : i));
             if (difference > most) most = difference, where = i;
         }
         if (most <= kEdgeContrast) continue;
@@ -113,7 +117,10 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
     if (!context) return QVX_BAD_ARGUMENT;
     context->latestConfidence = 0;
     context->main = context->aux = {};
-    auto usable = [](const ImageDesc* i) { return i && (isSemiPlanar420(i->format) || i->format == PIXFMT_GRAY); };
+    auto usable = [](const ImageDesc* i) {
+        return i && (isSemiPlanar420(i->format) || i->format == PIXFMT_YV12 || i->format == PIXFMT_GRAY ||
+                     isRgbFrame(*i));
+    };
     const CameraImageInfo& camera = context->cameraSize;
     if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) || main->width != aux->width ||
         main->height != aux->height || main->pitch[0] != aux->pitch[0] || !main->plane[0] || !aux->plane[0] ||

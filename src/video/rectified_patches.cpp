@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/numeric.h"
+#include "video/optional/frame_colours.h"
 
 namespace {
 
@@ -120,14 +120,8 @@ DistPoint bkvdDistRectifyPoint(DistPoint point, const DistRectification& r) {
 }
 
 void bkvdDistReadGray(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
-    const int pitch = frame.pitch[0];
-    for (int i = 0; i < count; ++i) {
-        const int column = saturateToInt<int>(x[i]), row = saturateToInt<int>(y[i]);
-        out[i] = 0;
-        if (column < 0 || row < 0 || column >= frame.width - 1 || row >= frame.height - 1) continue;
-        const uint8_t* p = frame.plane[0] + int64_t(row) * pitch + column;
-        out[i] = uint8_t((p[0] + p[1] + p[pitch] + p[pitch + 1]) >> 2);
-    }
+    if (isRgbFrame(frame)) return readRgbAsGray(frame, x, y, count, out);
+    readPositions(frame, x, y, count, out, [&](int column, int row) { return meanOfFour(frame, column, row); });
 }
 
 void bkvdDistRectifyPyramid(FocusDistContext* context, DistPoint point, DistReadRow read) {

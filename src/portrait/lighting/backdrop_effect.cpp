@@ -40,8 +40,7 @@ uint32_t ShelumaAlphaLayer::build(int32_t width, int32_t height) {
         status = shelumaAllocImage(param_->memory, &toned);
         if (status == QVX_OK)
             status = shelumaApplyLut(param_->memory, param_->pool, shelumaAlphaToneTable, &mask, &toned);
-        if (status == QVX_OK)
-            status = shelumaConvertScale(param_->memory, param_->pool, param_->resizer, &toned, &alpha_);
+        if (status == QVX_OK) status = scaleGray(param_->memory, &toned, &alpha_);
         shelumaFreeImage(param_->memory, &toned);
     }
     if (status != QVX_OK) shelumaFreeImage(param_->memory, &alpha_);
@@ -71,9 +70,6 @@ uint32_t ShelumaBackdropEffect::run() {
         if (!backdropLayer_) backdropLayer_ = std::make_unique<ShelumaBackdropLayer>(param_);
         uint32_t status = alphaLayer_->run(&layer_.alpha);
         if (status == QVX_OK) status = backdropLayer_->run(&layer_.backdrop);
-        // Before anything is drawn, so that a failure leaves the output as it was.
-        ImageDesc working;
-        if (status == QVX_OK) status = param_->getOutputBgr24(&working);
         return status == QVX_OK ? blend() : status;
     });
 }

@@ -5,16 +5,10 @@
 
 #include "platform/status.h"
 #include "portrait/lighting/backdrop_effect.h"
+#include "portrait/optional/capture_light.h"
 
 struct ShelumaContext {
-    struct ResizerDeleter {
-        ParallelEngine* pool;
-        void operator()(McvResize* resizer) const { mcvResizeDestroy(pool, resizer); }
-    };
-
-    MHandle memory = nullptr;
     TaskPool pool;
-    std::unique_ptr<McvResize, ResizerDeleter> resizer{nullptr, {nullptr}};
     uint32_t captureFlag = 0, lightMode = 0;
     uint32_t auxValue = 0;  // kept for the app; no effect reads it
     std::unique_ptr<ShelumaParam> param;
@@ -46,14 +40,10 @@ uint32_t Sheluma_Create(MHandle memory, uint32_t captureFlag, ShelumaContext** o
     if (captureFlag > 1) return QVX_BAD_ARGUMENT;
     const uint32_t status = guarded([&]() -> uint32_t {
         auto context = std::make_unique<ShelumaContext>();
-        context->memory = memory;
         context->captureFlag = captureFlag;
         context->pool.reset(parallelEngineCreate(memory, kWorkers));
-        ParallelEngine* pool = context->pool.get();
-        if (!pool) return QVX_NO_MEMORY;
-        context->resizer = {mcvResizeCreate(pool), {pool}};
-        if (!context->resizer) return QVX_NO_MEMORY;
-        context->param = std::make_unique<ShelumaParam>(memory, pool, context->resizer.get());
+        if (!context->pool) return QVX_NO_MEMORY;
+        context->param = std::make_unique<ShelumaParam>(memory, context->pool.get());
         *out = context.release();
         return QVX_OK;
     });
@@ -86,9 +76,10 @@ uint32_t Sheluma_SetAuxValue(ShelumaContext* context, uint32_t value) {
 uint32_t Sheluma_Process(ShelumaContext* context, const ImageDesc* output) {
     context->param->setOutput(output);
     return guarded([&]() -> uint32_t {
-        if (context->captureFlag) return QVX_NO_MEMORY;
         if (!context->effect) {
-            context->effect = shelumaCreateEffect(effectOf(context->lightMode));
+            const uint32_t mode = context->lightMode;
+            context->effect = context->captureFlag ? shelumaCreateCaptureEffect(shelumaCaptureEffectId(mode))
+                                                   : shelumaCreateEffect(effectOf(mode));
             if (!context->effect) return QVX_NO_MEMORY;
             context->effect->setParam(context->param.get());
         }

@@ -2,24 +2,22 @@
 #pragma once
 
 #include "platform/image_desc.h"
-#include "platform/mcv/resize_object.h"
 #include "platform/task_pool.h"
+
+// Null for a format that the light doesn't know.
+const FormatGeometry* lightFormat(uint32_t format);
+
+inline uint8_t* rowOf(const ImageDesc& image, int plane, int32_t y) {
+    return image.plane[plane] + int64_t(y) * image.pitch[plane];
+}
 
 // Gives an image of known format and size its planes, in one block that shelumaFreeImage releases; those with an alpha
 // channel begin cleared. A format that the light doesn't know gets none, and 0.
 uint32_t shelumaAllocImage(MHandle memory, ImageDesc* image);
 void shelumaFreeImage(MHandle memory, ImageDesc* image);
 
-// Copies what both images have room for. 2 for two formats.
-uint32_t shelumaCopyImage(ImageDesc* dst, const ImageDesc* src);
-uint32_t shelumaClearImage(ImageDesc* image, uint8_t value);
-// Makes dst a view of the rectangle, which lies within src.
-uint32_t shelumaCropImage(ImageDesc* dst, const ImageDesc* src, const FaceRect* area);
-
-// Copies, or scales where the sizes differ. resizer may be null. Gray, NV12, NV21 and 24-bit images.
-uint32_t shelumaConvertScale(MHandle memory, ParallelEngine* pool, McvResize* resizer, const ImageDesc* src,
-                             ImageDesc* dst);
-uint32_t shelumaScaleRgb24(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);
+// Bilinear, between gray images.
+uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst);
 
 // Gray images of one size.
 uint32_t shelumaApplyLut(MHandle memory, ParallelEngine* pool, const uint8_t table[256], const ImageDesc* src,

@@ -6,7 +6,7 @@
 uint32_t ShelumaParam::setSource(const ImageDesc* image) { return source_ = *image, QVX_OK; }
 uint32_t ShelumaParam::setMask(const ImageDesc* image) { return mask_ = *image, QVX_OK; }
 uint32_t ShelumaParam::setOutput(const ImageDesc* image) {
-    dropOutputBgr24();
+    shelumaFreeImage(memory, &outputBgr24_);
     output_ = *image;
     return QVX_OK;
 }
@@ -19,24 +19,4 @@ uint32_t ShelumaParam::getSourceSize(int32_t* width, int32_t* height) const {
     *width = source_.width;
     *height = source_.height;
     return QVX_OK;
-}
-
-uint32_t ShelumaParam::getOutputBgr24(ImageDesc* out) {
-    if (output_.format == PIXFMT_BGR24) {
-        *out = output_;
-        return QVX_OK;
-    }
-    if (!ownsOutputBgr24_) {
-        outputBgr24_ = {PIXFMT_BGR24, source_.width, source_.height, {}, {}};
-        const uint32_t status = shelumaAllocImage(memory, &outputBgr24_);
-        if (status != QVX_OK) return status;
-        ownsOutputBgr24_ = true;
-    }
-    *out = outputBgr24_;
-    return QVX_OK;
-}
-
-void ShelumaParam::dropOutputBgr24() {
-    if (ownsOutputBgr24_) shelumaFreeImage(memory, &outputBgr24_);
-    ownsOutputBgr24_ = false;
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/flood_fill.h"
+#include "portrait/optional/mask_tools.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "portrait/mask_filters.h"
 #include "portrait/mask_resize.h"
 #include "portrait/optional/blobs.h"
+#include "portrait/optional/mask_tools.h"
 #include "portrait/stage.h"
 
 namespace {

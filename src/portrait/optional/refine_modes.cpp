@@ -13,6 +13,7 @@
 #include "portrait/optional/blobs.h"
 #include "portrait/optional/colour_test.h"
 #include "portrait/optional/mask_arithmetic.h"
+#include "portrait/optional/mask_tools.h"
 #include "portrait/stage.h"
 #include "portrait/tone_tables.h"
 

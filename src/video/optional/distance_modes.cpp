@@ -3,28 +3,10 @@
 
 #include <cmath>
 
-#include "platform/numeric.h"
 #include "video/census_match.h"
-#include "video/rectified_patches.h"
+#include "video/optional/frame_colours.h"
 
 namespace {
-
-enum Channel { Blue, Green, Red };
-
-template <Channel channel>
-void readChannel(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
-    bkvdDistReadGray(frame, x, y, count, out);
-    for (int i = 0; i < count; ++i) {
-        const int column = saturateToInt<int>(x[i]), row = saturateToInt<int>(y[i]);
-        if (column < 0 || row < 0 || column >= frame.width - 1 || row >= frame.height - 1) continue;
-        const uint8_t* chroma = frame.plane[1] + int64_t(row / 2) * frame.pitch[1] + column / 2 * 2;
-        const int v = chroma[0] - 128, u = chroma[1] - 128;
-        const int more = channel == Blue    ? 177 * u / 100
-                         : channel == Green ? -(71 * v / 100) - 34 * u / 100
-                                            : 140 * v / 100;
-        out[i] = clampToByte(out[i] + more);
-    }
-}
 
 void append(const DistPatch& channel, DistPatch* patch) {
     patch->width = channel.width;
@@ -46,10 +28,9 @@ float bkvdDistCombine(FocusDistContext* context, DistPoint point, uint32_t mode)
 }
 
 bool bkvdDistColourPyramid(FocusDistContext* context, DistPoint point, DistPatch* templates, DistPatch* strips) {
-    for (const ImageDesc* frame : {&context->main, &context->aux})
-        if (frame->format != PIXFMT_NV21 || !frame->plane[1]) return false;
+    if (!hasColours(context->main) || !hasColours(context->aux)) return false;
     for (int level = 0; level < context->levels; ++level) templates[level] = strips[level] = {};
-    for (DistReadRow read : {readChannel<Blue>, readChannel<Green>, readChannel<Red>}) {
+    for (DistReadRow read : kReadColour) {
         bkvdDistRectifyPyramid(context, point, read);
         for (int level = 0; level < context->levels; ++level) {
             append(context->templates[level], &templates[level]);

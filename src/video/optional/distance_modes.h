@@ -8,8 +8,8 @@
 float bkvdDistCombine(FocusDistContext* context, DistPoint point, uint32_t mode);
 
 // Samples the patches of each level in colour. A patch holds its blue, green and red picture below one another. False,
-// with nothing sampled, unless both frames are NV21.
+// with nothing sampled, when a frame is gray.
 bool bkvdDistColourPyramid(FocusDistContext* context, DistPoint point, DistPatch* templates, DistPatch* strips);
 
-// bkvdDistCensusMatch by colour. Without two NV21 frames the shift is 0, and the confidence stays.
+// bkvdDistCensusMatch by colour. With a gray frame the shift is 0, and the confidence stays.
 float bkvdDistColourMatch(FocusDistContext* context, DistPoint point, float* confidence);

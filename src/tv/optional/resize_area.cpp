@@ -1,5 +1,5 @@
 // Nearest samples, block means and area means.
-#include "tv/resize_area.h"
+#include "tv/optional/resize_area.h"
 
 #include <algorithm>
 #include <cmath>
