@@ -1,6 +1,6 @@
 #!/bin/bash
 # Times what the library does, beside what an app would take instead.
-#   ./bench.sh            photographs, portraits and video, each on its whole road
+#   ./bench.sh            photographs, portraits and video, each on its whole road, and the first calls of a process
 #   ./bench.sh stereo     the operations of src/stereo/; with a filter behind it, the ones whose names have that in them
 set -e
 top=$(cd "$(dirname "$0")" && pwd)

@@ -7,8 +7,11 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "process_memory.h"
@@ -33,6 +36,11 @@ double processorTime() {
     return ms(usage.ru_utime) + ms(usage.ru_stime);
 }
 
+double share(std::vector<double> values, size_t percent) {
+    std::sort(values.begin(), values.end());
+    return values[values.size() * percent / 100];
+}
+
 class Measured {
 public:
     template <class Work>
@@ -46,6 +54,7 @@ public:
         passed_.push_back(took.count());
         peak_ = std::max(peak_, processMemory("VmHWM") - memory);
     }
+    double first() const { return passed_.front(); }
     double median() const { return share(passed_, 50); }
     void print(const char* what, const Measured* instead = nullptr) const {
         std::printf("%-58s%9.1f%9.1f%11.1f%8.0f", what, median(), share(passed_, 99), share(processor_, 50), peak_);
@@ -54,10 +63,6 @@ public:
     }
 
 private:
-    static double share(std::vector<double> values, size_t percent) {
-        std::sort(values.begin(), values.end());
-        return values[values.size() * percent / 100];
-    }
     std::vector<double> passed_, processor_;
     double peak_ = 0;  // MB above what the process held before
 };
@@ -207,11 +212,85 @@ void video() {
     blur.print("    instead: cv::GaussianBlur, sigma 12");
 }
 
+// What an app feels that takes one photograph and leaves. Runs in a process of its own; prints each call's name, how long
+// it took for the first time, and how long it takes later.
+void printFirstCalls(const char* pictures) {
+    scene::Image main(PIXFMT_NV21, 4000, 3000), aux(PIXFMT_NV21, 4000, 3000), result(PIXFMT_NV21, 4000, 3000);
+    std::ifstream file(pictures, std::ios::binary);
+    for (const scene::Image* image : {&main, &aux}) {
+        file.read(reinterpret_cast<char*>(image->desc.plane[0]), 4000 * 3000);
+        file.read(reinterpret_cast<char*>(image->desc.plane[1]), 4000 * 1500);
+    }
+    CameraImageInfo sizes = {4000, 3000, 4000, 3000};
+    std::vector<uint8_t> bytes = scene::levelCalibration(4000, 3000);
+    CaliData calibration = {bytes.data(), uint32_t(bytes.size())};
+    const RenderParam focus = {2000, 1500, 64};
+
+    Measured init, info, data, mode, map, read, refocus, uninit;
+    for (int handle = 0; handle < 5; ++handle) {
+        StillContext* camera = nullptr;
+        DisparityParam param;
+        DepthImage depth = {};
+        init.run([&] { CHECKED(QVX_BKIM_Init(&camera, QVX_FULL)); });
+        info.run([&] { CHECKED(QVX_BKIM_SetCameraImageInfo(camera, &sizes)); });
+        data.run([&] { CHECKED(QVX_BKIM_SetCaliData(camera, &calibration)); });
+        mode.run([&] { CHECKED(QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_REFOCUS)); });
+        CHECKED(QVX_BKIM_GetDefaultParam(&param));
+        for (int i = 0; i < 5; ++i) {
+            map.run([&] { CHECKED(QVX_BKIM_CalcDisparityData(camera, &main.desc, &aux.desc, &param)); });
+            read.run([&] { CHECKED(QVX_BKIM_GetGDepthData(camera, &depth)); });
+            refocus.run([&] { CHECKED(QVX_BKIM_GProcess(camera, &depth, &main.desc, &focus, &result.desc)); });
+        }
+        uninit.run([&] { CHECKED(QVX_BKIM_Uninit(&camera)); });
+    }
+    const std::pair<const char*, const Measured*> calls[] = {
+        {"Init", &init},  {"SetCameraImageInfo", &info}, {"SetCaliData", &data}, {"SetRefocusEffectMode", &mode},
+        {"CalcDisparityData", &map}, {"GetGDepthData", &read}, {"GProcess", &refocus}, {"Uninit", &uninit}};
+    for (const auto& [name, times] : calls) std::printf("%s %f %f\n", name, times->first(), times->median());
+}
+
+void firstCalls(const std::string& program) {
+    struct Call {
+        std::string name;
+        std::vector<double> first, later;
+    };
+    const std::string pictures = program + ".pictures";
+    const scene::Capture capture = scene::render(scene::showpiece(4000, 3000));
+    std::ofstream file(pictures, std::ios::binary);
+    for (const cv::Mat& view : {capture.main, capture.aux}) {
+        const scene::Image image = scene::fromBgr(view, PIXFMT_NV21);
+        file.write(reinterpret_cast<const char*>(image.desc.plane[0]), 4000 * 3000);
+        file.write(reinterpret_cast<const char*>(image.desc.plane[1]), 4000 * 1500);
+    }
+    file.close();
+
+    std::vector<Call> calls;
+    for (int i = 0; i < kRounds; ++i) {
+        std::FILE* process = popen((program + " " + pictures).c_str(), "r");
+        char name[64];
+        double first, later;
+        for (size_t call = 0; process && std::fscanf(process, "%63s %lf %lf", name, &first, &later) == 3; ++call) {
+            if (i == 0) calls.push_back({name, {}, {}});
+            calls[call].first.push_back(first);
+            calls[call].later.push_back(later);
+        }
+        if (!process || pclose(process) != 0) std::exit(1);
+    }
+    std::remove(pictures.c_str());
+    std::printf("First calls of a process, 4000 x 3000%30s%9s%11s\n", "first", "later", "of later");
+    for (const Call& call : calls) {
+        const double first = share(call.first, 50), later = share(call.later, 50);
+        std::printf("  QVX_BKIM_%-47s%9.1f%9.1f%11.2f\n", call.name.c_str(), first, later, first / later);
+    }
+}
+
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+    if (argc > 1) return printFirstCalls(argv[1]), 0;
     std::printf("%-58s%9s%9s%11s%8s%9s\n", "", "median", "99 %", "processor", "memory", "of what");
     std::printf("%-58s%9s%9s%11s%8s%9s\n", "", "ms", "ms", "ms", "MB", "instead");
     photographs();
     video();
+    firstCalls(argv[0]);
 }

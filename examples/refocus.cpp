@@ -87,7 +87,7 @@ void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& 
     });
 }
 
-// The person stays as photographed, the rest goes black. An app finds the face with the phone's face detector.
+// The people stay as photographed, the rest goes black. An app finds the face with the phone's face detector.
 void lightPortrait(const ImageDesc& photo, FaceRect face, ImageDesc& result, cv::Mat& personMask) {
     std::vector<uint8_t> calibration = scene::levelCalibration(photo.width, photo.height);
     Camera camera;
@@ -131,8 +131,8 @@ int usage() {
         "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
         "Writes refocused.png and depth.png (dark is near) into the current folder.\n"
         "refocus --portrait PHOTO --face X,Y,WIDTH,HEIGHT\n"
-        "                                keeps the person with that face and turns the rest black: portrait.png\n"
-        "                                and person.png, the mask");
+        "                                keeps the people in PHOTO and turns the rest black: portrait.png and\n"
+        "                                person.png, their mask. Give the face of one of them");
     return 2;
 }
 

@@ -312,8 +312,10 @@ QVX_API uint32_t QVX_BKVD_GetDefaultParam(VideoParam* param);
  * arrives. */
 QVX_API uint32_t QVX_BKVD_SetCameraImageInfo(VideoContext* handle, const CameraImageInfo* info);
 QVX_API uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data);
-QVX_API uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree); /* how frames are turned */
 QVX_API uint32_t QVX_BKVD_SetDistortionCoef(VideoContext* handle, const float* mainCoef, const float* auxCoef);
+/* By how many degrees to turn the frames clockwise, as you hand them in, until the two cameras lie side by
+ * side, as in DisparityParam. The opposite angle exchanges near and far. */
+QVX_API uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree);
 
 /* Handles of a mode other than 0 need a value of 30 or more; below it QVX_BKVD_Process asks for one. */
 QVX_API uint32_t QVX_BKVD_SetDistanceParam(VideoContext* handle, int32_t value);
@@ -321,7 +323,8 @@ QVX_API uint32_t QVX_BKVD_SetDistanceParam(VideoContext* handle, int32_t value);
 /* Refocuses one frame into result and returns at once; never waits for depth. main and result:
  * NV21, NV12 or YV12, of one size; they may be the same image. aux: the second view of the same
  * moment, one of these or PIXFMT_GRAY; it may be missing (null) after the first frame. When the size
- * changes, depth starts afresh: one frame takes a moment, and the first ones stay sharp.
+ * changes, depth starts afresh: one frame takes a moment, and the first ones stay sharp. The blur sets
+ * in over 30 frames.
  *
  * Answers QVX_OK, a hint, or an error. A frame with an error comes back as it was. Hints and errors
  * are reported from their 13th frame in a row, and so is their end, so that a text on the screen

@@ -36,7 +36,7 @@ TEST(Boxes, ComeBackFromEveryTurn) {
     FaceRect faces[] = {{30, 5, 101, 203}, {900, 700, 1100, 777}, {3, 3, 4, 4}, {500, 10, 503, 60}, {1, 2, 3, 4}};
     uint32_t codes[] = {1, 2, 3, 4, 9};
     DisparityRequest request = {};
-    request.faces = faces, request.faceValues = codes, request.faceCount = 5;
+    request.faces = {faces, codes, 5};
     for (int angle : {0, 90, 180, 270}) {
         BoxList list, extra;
         dispImportBoxes(&engine, main, request, &list, &extra, angle, 1.0f);
@@ -49,6 +49,34 @@ TEST(Boxes, ComeBackFromEveryTurn) {
     }
 }
 
+TEST(Boxes, OfTheSubjectHoldEveryFaceAndTheBodyBelow) {
+    ImageDesc main = {};
+    main.width = 400, main.height = 300;
+    FaceRect rack = {200, 100, 260, 180};
+    const struct {
+        const char* what;
+        FaceRect face;
+        uint32_t code;
+        FaceRect subject;
+    } cases[] = {
+        {"known", {220, 110, 230, 120}, 1, rack},
+        {"upright", {100, 50, 120, 70}, 1, {60, 30, 260, 230}},
+        {"turned, the body to the right", {100, 50, 110, 60}, 2, {90, 30, 260, 180}},
+        {"outside the picture", {500, 50, 520, 70}, 1, rack},
+    };
+    for (auto c : cases) {
+        RefocusEngine engine;
+        engine.workWidth = 400, engine.workHeight = 300;
+        BoxList faces, extra;
+        DisparityRequest request = {};
+        request.faces = {&c.face, &c.code, 1};
+        request.detected = {&rack, &c.code, 1};
+        dispImportBoxes(&engine, main, request, &faces, &extra, 90, 1.0f);
+        EXPECT_TRUE(engine.capture.detectorRects[0] == c.subject) << c.what;
+        EXPECT_EQ(engine.capture.detectorCount, 1);
+    }
+}
+
 TEST(Boxes, AreScaledAndLimited) {
     RefocusEngine engine;
     ImageDesc main = {};
@@ -58,9 +86,7 @@ TEST(Boxes, AreScaledAndLimited) {
     std::vector<uint32_t> values(20, 1);
     BoxList faces, extra, detected;
     DisparityRequest request = {};
-    request.faces = request.extraBoxes = request.detectorBoxes = many.data();
-    request.faceValues = request.extraValues = request.detectorValues = values.data();
-    request.faceCount = request.extraCount = request.detectorCount = 20;
+    request.faces = request.extra = request.detected = {many.data(), values.data(), 20};
     dispImportBoxes(&engine, main, request, &faces, &extra, 0, 0.75f);
     dispRotateDetectorBoxes(&engine, &detected, 0);
     EXPECT_EQ(faces.count, 16);
@@ -71,13 +97,13 @@ TEST(Boxes, AreScaledAndLimited) {
     EXPECT_TRUE(detected.boxes[1] == (FaceRect{0, 0, 300, 225}));
 
     for (int count : {0, -1}) {
-        request.faceCount = request.detectorCount = count;
+        request.faces.count = request.detected.count = count;
         dispImportBoxes(&engine, main, request, &faces, &extra, 0, 1.0f);
         EXPECT_EQ(engine.capture.faceCount, 0);
         EXPECT_EQ(engine.capture.detectorCount, 0);
     }
-    request.faceCount = 3;
-    request.faceValues = nullptr;
+    request.faces.count = 3;
+    request.faces.values = nullptr;
     dispImportBoxes(&engine, main, request, &faces, &extra, 0, 1.0f);
     EXPECT_EQ(engine.capture.faceCount, 0);
 }

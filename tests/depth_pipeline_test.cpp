@@ -146,7 +146,7 @@ TEST(DepthPipeline, GivesAFaceItsDepth) {
     FaceRect rect = {592, 220, 752, 420};
     uint32_t code = 1;
     DisparityRequest request = {};
-    request.faces = &rect, request.faceValues = &code, request.faceCount = 1;
+    request.faces = {&rect, &code, 1};
     Camera camera(1344, 1008, 504, 378);
     const auto take = [&](NetLoader loader) {
         bkimEngineSetNetLoader(camera.engine.get(), kPhotoPersonNet, loader);
@@ -174,9 +174,7 @@ TEST(DepthPipeline, GivesAFaceItsDepth) {
     rect = {592, 220, 752, 420};
     std::vector<FaceRect> crowd(40, rect);
     std::vector<uint32_t> codes(40, 1);
-    request.faces = request.detectorBoxes = crowd.data();
-    request.faceValues = request.detectorValues = codes.data();
-    request.faceCount = request.detectorCount = 40;
+    request.faces = request.detected = {crowd.data(), codes.data(), 40};
     ASSERT_EQ(take(loadColourNet<kReddish>), 0u);
     EXPECT_NEAR(camera.depthAt(0.5f, 0.32f), faceDepth, 2);
 

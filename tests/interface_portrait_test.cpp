@@ -49,8 +49,8 @@ protected:
     ~Portrait() override { QVX_BKIM_Uninit(&camera); }
 
     uint32_t capture(int faceCount = 1, const ImageDesc& main = photographs().main.desc, int orientation = 1) {
-        std::vector<FaceRect> faces(12, FaceRect{265, 115, 375, 265});
-        std::vector<int32_t> values(12, orientation);
+        std::vector<FaceRect> faces(16, FaceRect{265, 115, 375, 265});
+        std::vector<int32_t> values(16, orientation);
         DisparityParam param;
         QVX_BKIM_GetDefaultParam(&param);
         param.faces = faces.data();
@@ -110,6 +110,7 @@ TEST_F(Portrait, OtherCapturesGetAMap) {
     } cases[] = {
         {"no face", [&] { return capture(0); }},
         {"too many faces", [&] { return capture(11); }},
+        {"more faces than are used", [&] { return capture(INT32_MAX); }},
         {"no such orientation", [&] { return capture(1, photographs().main.desc, 7); }},
     };
     for (const auto& c : cases) {

@@ -8,7 +8,9 @@
 #include <opencv2/imgproc.hpp>
 #include <thread>
 
+#include "interface/video_context.h"
 #include "interface_video.h"
+#include "kestrix/frame_process.h"
 
 namespace {
 
@@ -145,6 +147,62 @@ TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
     EXPECT_TRUE(reports(noDepth, kMany, 0, 480, 12, 12, 0));
     EXPECT_TRUE(reports(noFace, kMany, 1, 480, 12, 12, 0, 30));
     EXPECT_FALSE(reports(noFace, kFew, 1, 480, 12, 12, 60, 30));
+}
+
+// Film from a tripod: the blur fades in, and where depth comes out otherwise when it's measured afresh, it changes
+// slowly. What moves and a new focus point are followed at once.
+TEST(VideoFilm, AStillPictureShowsNoStep) {
+    constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
+    // Three walls side by side, the middle one near.
+    auto capture = [](float left, float right) {
+        const float third = kWidth / 3.0f;
+        scene::Scene scene = {kWidth, kHeight, {}, {}};
+        for (int i = 0; i < 3; ++i)
+            scene.shapes.push_back({scene::Shape::Rectangle, i * third - (i == 0 ? 50 : 0), 0,
+                                    third + (i == 1 ? 0 : 50), kHeight, i == 0 ? left : i == 1 ? 20 : right,
+                                    {128, 128, 128}, 60, i});
+        return scene::render(scene);
+    };
+    const scene::Capture first = capture(20, 4), afresh = capture(4, 20);
+    const scene::Image main = scene::fromBgr(first.main, PIXFMT_NV21);
+    const scene::Image firstAux = scene::fromBgr(first.aux, PIXFMT_NV21);
+    const scene::Image aux = scene::fromBgr(afresh.aux, PIXFMT_NV21);
+
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    auto luma = [](const scene::Image& image) {
+        return cv::Mat(kHeight, kWidth, CV_8U, image.desc.plane[0], size_t(image.desc.pitch[0]));
+    };
+    // The largest change of the picture from one frame to the next. Each frame finds the depth of the one before.
+    auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
+        double largest = 0;
+        while (count-- > 0) {
+            const cv::Mat last = luma(video.result).clone();
+            EXPECT_EQ(video.frame(view.desc, &second.desc), 0u);
+            largest = std::max(largest, cv::norm(last, luma(video.result), cv::NORM_L1) / double(last.total()));
+            while (!video.handle->engine->jobDone) waitForDepth();
+            kxDepthWaitForJob(video.handle->engine->estimator.get());
+        }
+        return largest;
+    };
+    auto blur = [&](const scene::Image& view, int x) {
+        const cv::Rect part(x, 20, 100, 230);
+        return cv::norm(luma(view)(part), luma(video.result)(part), cv::NORM_L1) / part.area();
+    };
+    constexpr int kLeft = 20, kRight = 360;
+
+    frames(1, main, firstAux);  // comes back as it is
+    EXPECT_LT(frames(28, main, firstAux), 1);
+    EXPECT_GT(blur(main, kRight), 5);
+    EXPECT_LT(frames(30, main, aux), 1);
+    EXPECT_GT(blur(main, kLeft), 5);
+
+    frames(6, video.main(), video.aux());
+    EXPECT_GT(blur(video.main(), kRight), 5) << "another scene, at the second restart";
+    frames(30, video.main(), video.aux());
+    video.param.focusX = kLeft + 50;
+    frames(6, video.main(), video.aux());
+    EXPECT_LT(blur(video.main(), kLeft), 1);
 }
 
 // Whatever turns up in the middle of a video comes back as a picture, and the blur comes back with the usual frames.

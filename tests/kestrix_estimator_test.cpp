@@ -1,17 +1,20 @@
 // The estimator as the video engine uses it: sizes, the map of a scene, what happens to it when the camera moves.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <random>
 #include <thread>
 
 #include "kestrix/depth_context.h"
+#include "kestrix/epipolar_rectify/self_rectify.h"
 #include "kestrix/estimator.h"
 #include "kestrix/frame_process.h"
 #include "kestrix/frame_shift.h"
 #include "kestrix/map_warp.h"
 #include "kestrix/remap_frame.h"
+#include "refused_memory.h"
 
 namespace {
 
@@ -247,6 +250,78 @@ TEST(KestrixEstimator, TinyAndNarrowFramesDoNoHarm) {
             for (int i = 0; i < 3; ++i) EXPECT_EQ(run(ctx, pair), mode == 0 ? 2 : 0) << width << " x " << height;
         }
 }
+
+#ifdef CAN_REFUSE_MEMORY
+// Two pairs of views. In the second one the rows are five pixels apart: self-rectification has to turn the views.
+std::array<FramePair, 2> levelAndUneven() {
+    std::array<FramePair, 2> pairs;
+    std::vector<uint8_t>& aux = pairs[1].aux.pixels;
+    std::copy_backward(aux.begin(), aux.begin() + kWidth * (kHeight - 5), aux.begin() + kWidth * kHeight);
+    return pairs;
+}
+
+TEST(KestrixEstimator, RunningOutOfMemoryWhileRectifyingLeavesNoTrace) {
+    for (const FramePair& pair : levelAndUneven()) {
+        auto measure = [&](KxDepthContext& ctx) {
+            ctx.rectifiedWidth = kWidth, ctx.rectifiedHeight = kHeight;
+            return kxComputeRectification(&ctx, pair.main.pixels.data(), pair.aux.pixels.data());
+        };
+        KxDepthContext good;
+        ASSERT_EQ(measure(good), 1);
+        int64_t n = 1;
+        for (refused = true; refused; ++n) {
+            KxDepthContext ctx;
+            refused = false;
+            allocationsLeft = n;
+            try {
+                measure(ctx);
+            } catch (const std::bad_alloc&) {
+                EXPECT_EQ(ctx.rectifyFlag, 1u) << n;
+            }
+            allocationsLeft = INT64_MAX;
+            EXPECT_EQ(measure(ctx), 1);
+            EXPECT_EQ(ctx.mainHomography, good.mainHomography) << n;
+            EXPECT_EQ(ctx.disparityMax, good.disparityMax) << n;
+        }
+        EXPECT_GT(n, 20);
+    }
+}
+
+// One allocation is refused, anywhere between the calibration and the first map. The frames after it have depth.
+TEST(KestrixEstimator, RunningOutOfMemoryOnceDoesNoLastingHarm) {
+    for (FramePair& pair : levelAndUneven()) {
+        const KxCameraParams cameras = plainCameras(kWidth, kHeight);
+        refused = true;
+        for (int64_t n = 1; refused; n += 1 + n / 4) {
+            const Estimator ctx(kxDepthCreate(nullptr, kWidth, kHeight, kWidth, kHeight, 0, &cameras));
+            ASSERT_TRUE(ctx);
+            auto calibrate = [&] {
+                const uint32_t status =
+                    kxDepthSetCaliData(ctx.get(), 38, kWidth, kHeight, kWidth, kHeight, kNoOffsets, 1, 1);
+                if (status == 0) kxDepthSetImageDegree(ctx.get(), 0);
+                return status;
+            };
+            refused = false;
+            allocationsLeft = n;
+            const uint32_t calibrated = calibrate();
+            const int32_t first = run(ctx, pair);
+            allocationsLeft = INT64_MAX;
+            if (calibrated != 0) {
+                EXPECT_EQ(calibrated, 4u);
+                EXPECT_EQ(first, 1);
+                ASSERT_EQ(calibrate(), 0u);
+            } else {
+                EXPECT_TRUE(first == 0 || first == -1) << first;
+            }
+            for (int frame = 0; frame < 3; ++frame) {
+                EXPECT_EQ(run(ctx, pair), 0);
+                finishJob(ctx);
+            }
+            EXPECT_LT(misplaced(ctx, 0, 0), 0.03) << n;
+        }
+    }
+}
+#endif
 
 // ---- The steps of a frame --------------------------------------------------------------------------------
 

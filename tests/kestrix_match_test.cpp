@@ -304,17 +304,16 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
     const ImageDesc tiny = {PIXFMT_BGR24, 159, 300, {frame.data()}, {477}};
     NetRunner runner;
     struct Case {
-        int count, right, bottom, rescale;
+        int count, right, bottom;
         const ImageDesc* frame;
         bool network;
     };
-    for (const Case& c : {Case{2, 120, 119, 0, &main, true}, {2, 120, 120, 0, &main, false}, {2, 9, 9, 1, &main, false},
-                          {0, 9, 9, 0, &main, false}, {-1, 9, 9, 0, &main, false}, {2, 9, 9, 0, &tiny, false}}) {
+    for (const Case& c : {Case{2, 120, 119, &main, true}, {2, 120, 120, &main, false}, {0, 9, 9, &main, false},
+                          {-1, 9, 9, &main, false}, {2, 9, 9, &tiny, false}}) {
         KxDepthContext ctx;
         ctx.networkHandle = &runner;
         ctx.mainWidth = 400;
         ctx.mainHeight = 300;
-        ctx.rescaleFlag = c.rescale;
         ctx.faceCount = c.count;
         ctx.faces[0] = {0, 0, 5, 5};
         ctx.faces[1] = {0, 0, c.right, c.bottom};
@@ -322,6 +321,31 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         EXPECT_EQ(!ctx.job.networkImage.empty(), c.network) << c.count << " " << c.right << " " << c.bottom;
         EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0);
     }
+}
+
+// Its answer goes where the matched depth goes, so it sees the rectified view: here, one that is turned around.
+TEST(KestrixJobFaces, NetworkSeesWhatIsMatched) {
+    constexpr int kWidth = 400, kHeight = 300;
+    std::vector<uint8_t> frame(kWidth * kHeight * 3, 50);
+    for (int y = 0; y < kHeight; ++y) std::fill_n(&frame[(y * kWidth + 300) * 3], 300, uint8_t(200));
+    const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {frame.data()}, {3 * kWidth}};
+    NetRunner runner;
+    KxDepthContext ctx;
+    ctx.networkHandle = &runner;
+    ctx.mainWidth = kWidth, ctx.mainHeight = kHeight;
+    ctx.jobWidth = 200, ctx.jobHeight = 150;
+    ctx.rescaleFlag = 1;
+    ctx.faceCount = 1;
+    for (int i = 0; i < 200 * 150; ++i) {
+        ctx.mainJobX.push_back(float(kWidth - 2 * (i % 200)));
+        ctx.mainJobY.push_back(float(2 * (i / 200)));
+    }
+    kxPrepareJobFaces(&ctx, &main);
+    ASSERT_EQ(ctx.job.networkImage.size(), 160u * 160 * 3);
+    const uint8_t* row = &ctx.job.networkImage[80 * 160 * 3];
+    EXPECT_EQ(row[35 * 3], 200);
+    EXPECT_EQ(row[45 * 3], 50);
+    EXPECT_EQ(row[125 * 3], 50);
 }
 
 TEST(KestrixJobFaces, NetworkSeesTheSameColoursInEveryFormat) {

@@ -488,6 +488,8 @@ TEST(KestrixWorkerWithoutNetwork, TellsNearFromFar) {
     EXPECT_NEAR(ctx.jobMap[120 * kWidth + 100], 255 - 30 * 5, 6);
     ctx.job.disparityMax = -11;
     EXPECT_EQ(kxDepthWorkerNoNet(&ctx), 5);
+    ctx.auxInput = nullptr;
+    EXPECT_EQ(kxDepthWorkerNoNet(&ctx), 2);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Self-rectification: features, the row model, the turn of both views and the search range.
 #include <gtest/gtest.h>
 
+#include <opencv2/imgproc.hpp>
 #include <random>
 
 #include "kestrix/epipolar_rectify/rectify_solve.h"
@@ -17,8 +18,8 @@ constexpr int kWidth = 480, kHeight = 270;
 struct Pair {
     std::vector<uint8_t> main, aux;
 };
-Pair noisePair(int shift) {
-    std::mt19937 random(5);
+Pair noisePair(int shift, uint32_t seed = 5) {
+    std::mt19937 random(seed);
     std::vector<uint8_t> blocks(size_t(kWidth) * kHeight);
     for (uint8_t& b : blocks) b = static_cast<uint8_t>(40 + random() % 160);
     auto at = [&](int x, int y) { return blocks[size_t(y / 4) * kWidth + x / 4]; };
@@ -104,6 +105,50 @@ TEST(KestrixSelfRectification, TurnsAViewBackUntilTheRowsAgree) {
     EXPECT_NEAR(x, kWidth * 0.5, 0.01);
     EXPECT_NEAR(y, kHeight * 0.5, 0.01);
     EXPECT_EQ(kxEstimateRectifyRotation(&work, matches.data(), 6, kWidth, kHeight, &score), 0);
+}
+
+// Blocks at two distances, seen by a second camera that is turned.
+Pair turnedPair(const Vec3& turn, uint32_t seed) {
+    const double f = 350;
+    const Pair level = noisePair(0, seed);
+    const cv::Mat blocks(kHeight, kWidth, CV_8U, const_cast<uint8_t*>(level.main.data()));
+    const Mat3 back = rodrigues(turn).transpose();
+    cv::Mat x(blocks.size(), CV_32F), y(blocks.size(), CV_32F), main, aux;
+    for (int v = 0; v < kHeight; ++v)
+        for (int u = 0; u < kWidth; ++u) {
+            const Vec3 ray = back * Vec3((u - kWidth / 2) / f, (v - kHeight / 2) / f, 1);
+            for (const double depth : {1500, 4000}) {
+                x.at<float>(v, u) = float(f * (ray[0] / ray[2] + 40 / depth) + kWidth / 2);
+                y.at<float>(v, u) = float(f * ray[1] / ray[2] + kHeight / 2);
+                if (x.at<float>(v, u) > kWidth / 2) break;  // the near half
+            }
+        }
+    cv::GaussianBlur(blocks, main, {3, 3}, 0);
+    cv::remap(main, aux, x, y, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    return {{main.datastart, main.dataend}, {aux.datastart, aux.dataend}};
+}
+
+// By the solver's own measure the solutions for these pairs are poor. They are the first ones, and better than none.
+TEST(KestrixSelfRectification, TakesAPoorSolutionWhenThereIsNoBetterOne) {
+    for (const uint32_t seed : {2, 9, 12}) {
+        const Pair pair = turnedPair({-0.03, 0, -0.03}, seed);
+        KxDepthContext ctx;
+        ctx.rectifiedWidth = kWidth, ctx.rectifiedHeight = kHeight;
+        ASSERT_EQ(kxComputeRectification(&ctx, pair.main.data(), pair.aux.data()), 1);
+        EXPECT_GT(ctx.kept.score, 1000) << "not poor";
+        std::vector<double> apart;
+        for (const KxPointMatch& m :
+             kxMatchFeatures(pair.main.data(), kWidth, kHeight, pair.aux.data(), kWidth, kHeight)) {
+            double x1 = m.x1, y1 = m.y1;
+            double x2 = kWidth / 2 + (m.x2 - kWidth / 2) / ctx.auxScaleX;
+            double y2 = kHeight / 2 + (m.y2 - kHeight / 2) / ctx.auxScaleY;
+            caliMapPointH(ctx.mainHomography, x1, y1);
+            caliMapPointH(ctx.auxHomography, x2, y2);
+            apart.push_back(std::abs(y1 - y2));
+        }
+        std::nth_element(apart.begin(), apart.begin() + apart.size() / 2, apart.end());
+        EXPECT_LT(apart[apart.size() / 2], 1.5) << seed;
+    }
 }
 
 TEST(KestrixSelfRectification, RowModelLeavesOutWhatIsOnAnotherRow) {

@@ -66,13 +66,18 @@ TEST(KestrixRectifyConfig, ComesBackAndScalesWithTheWorkSize) {
     EXPECT_DOUBLE_EQ(to.mainHomography(2, 0), 5e-5);
     EXPECT_EQ(to.disparityMax, 80);
 
-    // Another shape, a larger work size, a cut file and none at all leave everything as it is.
+    // Another shape, a larger work size, damaged files and none at all leave everything as it is.
     for (const auto& [width, height] : {std::pair{400, 400}, {1600, 1200}}) {
         to.workWidth = width, to.workHeight = height;
         EXPECT_EQ(kxReadRectifyConfig(file.path.c_str(), &to), 0);
     }
-    std::ofstream(file.path) << "1600 1200\n1 0 0 0 1";
-    EXPECT_EQ(kxReadRectifyConfig(file.path.c_str(), &to), 0);
+    const std::string good = "1 0 0 0 1 0 0 0 1\n";
+    for (const std::string& damaged :
+         {std::string("1 0 0 0 1"), good + "1 0 0 0 nan 0 0 0 1\n-20 20", good + "0 0 0 0 0 0 0 0 0\n-20 20",
+          "1 0 0 0 1 0 0 0 inf\n" + good + "-20 20", good + good + "-20 2000000000"}) {
+        std::ofstream(file.path) << "1600 1200\n" << damaged;
+        EXPECT_EQ(kxReadRectifyConfig(file.path.c_str(), &to), 0) << damaged;
+    }
     EXPECT_EQ(kxReadRectifyConfig("/no/such/file", &to), 0);
     EXPECT_EQ(to.disparityMax, 80);
 }

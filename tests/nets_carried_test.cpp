@@ -5,7 +5,6 @@
 
 #include "nets/carried_nets.h"
 #include "nets/net_runner.h"
-#include "nn_opencl.h"
 
 namespace {
 
@@ -95,7 +94,7 @@ cv::Mat drawPortrait(int side, cv::Mat* truth) {
 
 double overlap(const cv::Mat& a, const cv::Mat& b) { return cv::countNonZero(a & b) / double(cv::countNonZero(a | b)); }
 
-void expectADrawnPersonToBeFound() {
+TEST(CarriedNets, findADrawnPerson) {
     for (const int32_t id : {kPhotoPersonNet, kVideoPersonNet}) {
         SCOPED_TRACE(id);
         NetRunner* runner = nullptr;
@@ -112,56 +111,6 @@ void expectADrawnPersonToBeFound() {
         netRunnerDestroy(&runner);
         EXPECT_EQ(runner, nullptr);
     }
-}
-
-TEST(CarriedNets, findADrawnPerson) { expectADrawnPersonToBeFound(); }
-
-// The subject detector's scores for a picture of noise.
-std::vector<float> subjectScores(DeviceNet net) {
-    std::vector<float> picture = realNumbers(3 * 256 * 256, 1, 0, 1), scores(18 * 64 + 18 * 256);
-    McnnClRunRecord run = {};
-    run.iInpImgNum = 1, run.iOutImgNum = 2;
-    run.inputs[0] = {0, MCNN_FLOAT, "data", 3, 256, 256, 256, 65536, picture.data()};
-    run.outputs[0] = {0, MCNN_FLOAT, "layer50-conv", 18, 8, 8, 8, 64, scores.data()};
-    run.outputs[1] = {0, MCNN_FLOAT, "layer62-conv", 18, 16, 16, 16, 256, scores.data() + 18 * 64};
-    EXPECT_EQ(forwardDeviceNet(&net, run, 1), 0u);
-    destroyDeviceNet(&net);
-    return scores;
-}
-
-// The processor runs first. A device that then finds the same in its trial gets the network, until it fails a run.
-TEST_F(OpenCl, TakesNetworksAfterATrial) {
-    DeviceNetInput input = {0, "data", 0, 0, 0, 0, PIXEL_R_G_B, nullptr, nullptr};
-    const auto isOnGpu = [&] {
-        const DeviceNet net = createDeviceNet(subjectNet, {input});
-        EXPECT_TRUE(net);
-        const bool gpu = net.gpu;
-        subjectScores(net);
-        finishGpuTrials();
-        return gpu;
-    };
-    forgetGpuTrials();
-    EXPECT_FALSE(isOnGpu());
-    EXPECT_TRUE(isOnGpu());
-
-    const ClApi working = device.api;
-    device.api.EnqueueNDRangeKernel = [](auto...) { return cl_int(CL_OUT_OF_RESOURCES); };
-    EXPECT_TRUE(isOnGpu()) << "the processor takes over in the middle";
-    device.api = working;
-    EXPECT_FALSE(isOnGpu());
-
-    forgetGpuTrials();
-    device.api.EnqueueNDRangeKernel = [](auto...) { return cl_int(CL_SUCCESS); };  // and computes nothing
-    EXPECT_FALSE(isOnGpu());
-    EXPECT_FALSE(isOnGpu());
-    device.api = working;
-
-    forgetGpuTrials();
-    expectADrawnPersonToBeFound();
-    finishGpuTrials();
-    EXPECT_EQ(gpuTrialOf(photoPersonNet), GpuTrial::Passed);
-    expectADrawnPersonToBeFound();
-    forgetGpuTrials();
 }
 
 }  // namespace

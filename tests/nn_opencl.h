@@ -45,6 +45,16 @@ struct OpenCl : testing::Test {
     AnyDevice device;
 };
 
+// For tests of layers: all their networks use one environment, because PoCL takes a second to make each.
+struct OpenClLayers : OpenCl {
+    void SetUp() override {
+        OpenCl::SetUp();
+        acquireClEnv(&env);
+    }
+    static void TearDownTestSuite() { env.reset(); }
+    static inline std::shared_ptr<McnnClEnv> env;
+};
+
 // A network for the GPU out of the same calls that write one for the CPU.
 class ClNetwork : public Network {
 public:
@@ -61,7 +71,7 @@ public:
         inf.pfWeight = blob.data();
         for (size_t i = 0; i < inputs.size(); ++i) {
             inputs[i].name.copy(inf.astInpImg[i].szImgName, sizeof inf.astInpImg[i].szImgName);
-            inf.astInpImg[i].enPixelFormat = PIXEL_R_G_B;
+            inf.astInpImg[i].enPixelFormat = pixelFormat;
         }
         mcDestroyNets_cl(1, nets);
         nets = mcCreateNets_cl(1, &inf);
@@ -81,6 +91,7 @@ public:
     }
 
     McnnClNet** nets = nullptr;
+    uint32_t pixelFormat = PIXEL_R_G_B;
 };
 
 // Writes the layers for both back ends and runs them on the same images: values agree within 1e-4 of the largest.

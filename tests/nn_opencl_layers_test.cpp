@@ -16,7 +16,7 @@ std::function<void(Network&)> layer(int code, const Floats& words, const Tensor&
     };
 }
 
-TEST_F(OpenCl, LayersOfOneInput) {
+TEST_F(OpenClLayers, LayersOfOneInput) {
     const Tensor x = map(12, 6, 5, 7), y = map(13, 6, 5, 7), v = vec(12, 7), w = vec(13, 7);
     const Floats six = realNumbers(6, 8), seven = realNumbers(7, 9);
     const auto pool = [&](int window, int stride, int pad, int repeats, int isMean, int height, int width) {
@@ -53,7 +53,7 @@ TEST_F(OpenCl, LayersOfOneInput) {
 }
 
 // In place on the CPU.
-TEST_F(OpenCl, ScaleAndSoftmax) {
+TEST_F(OpenClLayers, ScaleAndSoftmax) {
     const Tensor x = map(12, 6, 5, 7);
     for (const bool bias : {false, true})
         expectSameOnBoth(
@@ -75,7 +75,7 @@ TEST_F(OpenCl, ScaleAndSoftmax) {
             "softmax " + std::to_string(axis));
 }
 
-TEST_F(OpenCl, SliceAndFullyConnected) {
+TEST_F(OpenClLayers, SliceAndFullyConnected) {
     const auto slice = [](int axis, const Tensor& a, const Tensor& b, const Tensor& c) {
         return [=](Network& net) {
             const Tensor x = net.input("x", map(12, 6, 5, 7));
@@ -95,7 +95,7 @@ TEST_F(OpenCl, SliceAndFullyConnected) {
             "fully connected");
 }
 
-TEST_F(OpenCl, Boxes) {
+TEST_F(OpenClLayers, Boxes) {
     expectSameOnBoth(
         [](Network& net) {
             const Tensor x = net.input("x", map(12, 4, 4, 4)), scores = net.input("scores", map(13, 1, 1, 128));
@@ -117,7 +117,7 @@ struct ByHand {
     Floats expected;
 };
 
-TEST_F(OpenCl, KindsThatOnlyTheGpuHas) {
+TEST_F(OpenClLayers, KindsThatOnlyTheGpuHas) {
     const ByHand cases[] = {
         {"clamp", 0x5503, {6, 1}, vec(12, 4), vec(13, 4), {{2, 3}}, {2, 2, 3, 3}},
         {"scale and add", 0x5503, {7, 1}, map(12, 2, 1, 2), map(13, 2, 1, 2), {{2, 3}, {10, 20}}, {12, 14, 29, 32}},
@@ -133,39 +133,162 @@ TEST_F(OpenCl, KindsThatOnlyTheGpuHas) {
         for (size_t i = 0; i < c.expected.size(); ++i) EXPECT_NEAR(net.results[0][i], c.expected[i], 1e-4) << c.what;
     }
 
-    ClNetwork stack;
-    const Tensor x = stack.input("x", map(12, 1, 1, 2));
-    stack.code(0x551D).add({0, 3}).in(x).in(x).in(x).out(result(map(13, 3, 1, 2))).add({1});
-    ASSERT_EQ(stack.run({{1, 2}}), 0u);
-    EXPECT_EQ(stack.results[0], (Floats{1, 2, 1, 2, 1, 2}));
-
-    ClNetwork dealt;  // stack, transpose, reshape: the channels of two maps one by one
-    const Tensor a = dealt.input("a", map(12, 3, 1, 1)), b = dealt.input("b", map(13, 3, 1, 1));
-    dealt.code(0x551D).add({0, 2}).in(a).in(b).out(map(14, 2, 1, 1)).add({3});
-    dealt.code(0x551E).add({0, 0, 0, 0, 0, 0}).in(map(14, 2, 1, 1)).add({3}).out(map(15, 3, 1, 1)).add({2});
-    dealt.code(0x5515).in(map(15, 6, 1, 1)).out(result(vec(16, 6)));
-    ASSERT_EQ(dealt.run({{1, 2, 3}, {4, 5, 6}}), 0u);
-    EXPECT_EQ(dealt.results[0], (Floats{1, 4, 2, 5, 3, 6}));
-
-    ClNetwork unpooled;
-    const Tensor values = unpooled.input("values", map(12, 1, 1, 3)), places = unpooled.input("places", map(13, 1, 1, 3));
-    unpooled.code(0x5519).add({2, 2, 2, 2, 0, 0}).in(values).in(places).out(result(map(14, 1, 2, 5)));
-    ASSERT_EQ(unpooled.run({{7, 8, 9}, {1, 2, 0}}), 0u);
-    EXPECT_EQ(unpooled.results[0], (Floats{0, 7, 0, 0, 9, 0, 0, 8, 0, 0}));
-
-    ClNetwork product;  // the map comes last
-    const Tensor factor = product.input("a", map(12, 1, 1, 1)), three = product.input("b", map(13, 1, 1, 1));
-    const Tensor row = product.input("c", map(14, 1, 1, 2));
-    product.eltwise(0, {factor, three, row}, result(map(15, 1, 1, 2)));
-    ASSERT_EQ(product.run({{2}, {3}, {1, 10}}), 0u);
-    EXPECT_EQ(product.results[0], (Floats{6, 60}));
-
     ClNetwork mix;  // a matrix at every place
     const Tensor two = mix.input("x", map(12, 2, 1, 2));
     mix.code(0x5504).add({1}).in(two).out(result(map(13, 1, 1, 2)));
     mix.weightMatrix({10, 1}).counted({100});
     ASSERT_EQ(mix.run({{1, 2, 3, 4}}), 0u);
     EXPECT_EQ(mix.results[0], (Floats{113, 124}));
+}
+
+// A stack, a transpose and a reshape behind each other deal the channels out one by one. They are joined where nobody
+// sees what lies between them.
+TEST_F(OpenClLayers, StackedChannelsAreDealtOut) {
+    static int launches;
+    device.api.EnqueueNDRangeKernel = [](cl_command_queue queue, cl_kernel kernel, cl_uint dims, const size_t* offset,
+                                         const size_t* global, const size_t* local, cl_uint count,
+                                         const cl_event* events, cl_event* event) {
+        ++launches;
+        return AnyDevice::installed()->EnqueueNDRangeKernel(queue, kernel, dims, offset, global, local, count, events,
+                                                            event);
+    };
+    constexpr int kMaps = 3, kChannels = 2, kAll = kMaps * kChannels, kPlane = 3 * 5;
+    const Floats image = wholeNumbers(kMaps * kChannels * kPlane, 1);
+    Floats dealt;
+    for (int c = 0; c < kChannels; ++c)
+        for (int i = 0; i < kMaps; ++i) {
+            const auto plane = image.begin() + (i * kChannels + c) * kPlane;
+            dealt.insert(dealt.end(), plane, plane + kPlane);
+        }
+    struct {
+        Tensor stacked, transposed, out;
+        int launches;
+    } cases[] = {
+        {map(15, kMaps, 3, 5), map(16, kChannels, 3, 5), map(17, kAll, 3, 5), kMaps},
+        {map(15, kMaps, 3, 5), map(16, kChannels, 3, 5), vec(17, kAll * kPlane), kMaps + 2},
+        {result(map(15, kMaps, 3, 5)), map(16, kChannels, 3, 5), map(17, kAll, 3, 5), kMaps + 2},
+        {map(15, kMaps, 3, 5), result(map(16, kChannels, 3, 5)), map(17, kAll, 3, 5), kMaps + 2},
+    };
+    for (const auto& c : cases) {
+        ClNetwork net;
+        std::vector<Floats> images;
+        for (int i = 0; i < kMaps; ++i) {
+            net.input(std::string(1, char('a' + i)).c_str(), map(12 + i, kChannels, 3, 5));
+            const auto first = image.begin() + i * kChannels * kPlane;
+            images.emplace_back(first, first + kChannels * kPlane);
+        }
+        net.code(0x551D).add({0, kMaps});
+        for (int i = 0; i < kMaps; ++i) net.in(map(12 + i, kChannels, 3, 5));
+        net.out(c.stacked).add({kChannels});
+        net.code(0x551E).add({0, 0, 0, 0, 0, 0}).in(c.stacked).add({kChannels}).out(c.transposed).add({kMaps});
+        Tensor all = c.transposed;
+        all.channels = kAll;
+        net.code(0x5515).in(all).out(result(c.out));
+        // Stack and transpose write their channels as a product, of which a tensor here has one part.
+        for (Network::Named& output : net.outputs) output.tensor.channels = output.tensor.dims == 1 ? 1 : kAll;
+        launches = 0;
+        ASSERT_EQ(net.run(images), 0u);
+        EXPECT_EQ(net.results.back(), dealt);
+        EXPECT_EQ(launches, c.launches);
+    }
+}
+
+TEST_F(OpenClLayers, UnpoolingPutsValuesInTheirPlaces) {
+    constexpr int kChannels = 2, kHeight = 5, kWidth = 7;  // of the result
+    const Tensor small = map(12, kChannels, 3, 4);
+    const Floats values = realNumbers(small.size(), 1);
+    Floats places, expected;
+    for (int i = 0; i < small.size(); ++i) places.push_back(float(i * 7 % 5 % 4));
+    for (int c = 0; c < kChannels; ++c)
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const int from = (c * 3 + y / 2) * 4 + x / 2;
+                expected.push_back(places[from] == y % 2 * 2 + x % 2 ? values[from] : 0.f);
+            }
+    ClNetwork net;
+    const Tensor a = net.input("values", small), b = net.input("places", map(13, kChannels, 3, 4));
+    net.code(0x5519).add({2, 2, 2, 2, 0, 0}).in(a).in(b).out(result(map(14, kChannels, kHeight, kWidth)));
+    ASSERT_EQ(net.run({values, places}), 0u);
+    EXPECT_EQ(net.results[0], expected);
+}
+
+TEST_F(OpenClLayers, PoolingBehindMirroredBorders) {
+    constexpr int kChannels = 2, kWidth = 6;
+    struct {
+        int height, window, stride, top, bottom, left, right, isMean;
+    } cases[] = {
+        {5, 3, 1, 1, 1, 1, 1, 0}, {5, 3, 2, 2, 0, 1, 2, 1}, {4, 4, 3, 3, 2, 0, 3, 0}, {1, 3, 1, 1, 1, 2, 0, 1}};
+    const auto mirrored = [](int at, int size) {
+        if (size == 1) return 0;
+        while (at < 0 || at >= size) at = at < 0 ? -at : 2 * (size - 1) - at;
+        return at;
+    };
+    for (const auto& c : cases) {
+        const auto steps = [&](int size) { return (size - c.window + c.stride - 1) / c.stride + 1; };
+        const int height = steps(c.height + c.top + c.bottom), width = steps(kWidth + c.left + c.right);
+        const Floats image = realNumbers(kChannels * c.height * kWidth, 1);
+        Floats expected;
+        for (int k = 0; k < kChannels; ++k)
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    float most = -9, sum = 0;
+                    for (int i = 0; i < c.window * c.window; ++i) {
+                        const int row = mirrored(y * c.stride + i / c.window - c.top, c.height);
+                        const int column = mirrored(x * c.stride + i % c.window - c.left, kWidth);
+                        const float value = image[(k * c.height + row) * kWidth + column];
+                        most = std::max(most, value);
+                        sum += value;
+                    }
+                    expected.push_back(c.isMean ? sum / float(c.window * c.window) : most);
+                }
+        ClNetwork net;
+        const float s = float(c.stride), w = float(c.window);
+        const Tensor x = net.input("x", map(12, kChannels, c.height, kWidth));
+        net.code(0x5506).add({s, s, w, w, 0, float(c.top), float(c.bottom), float(c.left), float(c.right), 2, 1});
+        net.add({float(c.isMean)}).in(x).out(result(map(13, kChannels, height, width)));
+        ASSERT_EQ(net.run({image}), 0u);
+        for (size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(net.results[0][i], expected[i], 1e-5) << c.window << i;
+    }
+}
+
+TEST_F(OpenClLayers, IntegralSumsEachChannel) {
+    constexpr int kChannels = 5, kPlane = 3 * 7;
+    const Floats image = wholeNumbers(kChannels * kPlane, 1);
+    Floats expected(2 * kChannels, 0.f);
+    for (int i = 0; i < kChannels * kPlane; ++i) {
+        expected[i / kPlane * 2] += image[i];
+        expected[i / kPlane * 2 + 1] += image[i] * image[i];
+    }
+    ClNetwork net;
+    const Tensor x = net.input("x", map(12, kChannels, 3, 7));
+    net.code(0x5516).add({1}).in(x).out(result(vec(13, 2 * kChannels)));
+    ASSERT_EQ(net.run({image}), 0u);
+    EXPECT_EQ(net.results[0], expected);
+}
+
+// What a caller hands in as floats: pixel by pixel, or plane by plane.
+TEST_F(OpenClLayers, ImagesOfFloats) {
+    const Floats image = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18};
+    struct {
+        uint32_t format;
+        Floats planes;
+    } cases[] = {{PIXEL_RGB, {1, 4, 7, 10, 13, 16, 2, 5, 8, 11, 14, 17, 3, 6, 9, 12, 15, 18}}, {PIXEL_GRAY, image}};
+    for (const auto& c : cases) {
+        ClNetwork net;
+        net.pixelFormat = c.format;
+        const Tensor x = net.input("x", map(12, 3, 2, 3));
+        net.code(0x5515).in(x).out(result(map(13, 3, 2, 3)));
+        ASSERT_EQ(net.run({image}), 0u);
+        EXPECT_EQ(net.results[0], c.planes);
+    }
+}
+
+TEST_F(OpenClLayers, ProductWhoseMapComesLast) {
+    ClNetwork net;
+    const Tensor a = net.input("a", map(12, 1, 1, 1)), b = net.input("b", map(13, 1, 1, 1));
+    net.eltwise(0, {a, b, net.input("c", map(14, 1, 1, 2))}, result(map(15, 1, 1, 2)));
+    ASSERT_EQ(net.run({{2}, {3}, {1, 10}}), 0u);
+    EXPECT_EQ(net.results[0], (Floats{6, 60}));
 }
 
 }  // namespace

@@ -30,7 +30,13 @@ void addConvolution(Network& net, const ConvolutionCase& c, int reluKind) {
     net.code(0x5507).add({float(reluKind), float(slopes)}).in(y).out(result(y)).weights(realNumbers(slopes, 5, 0, 1));
 }
 
-TEST_F(OpenCl, EveryConvolution) {
+TEST_F(OpenClLayers, EveryConvolution) {
+    // Many kernels, each for a few numbers: PoCL would take longer to optimise them than for all the rest.
+    device.api.BuildProgram = [](cl_program program, cl_uint count, const cl_device_id* devices, const char* options,
+                                 void (*notify)(cl_program, void*), void* data) {
+        const std::string all = std::string(options) + " -cl-opt-disable";
+        return AnyDevice::installed()->BuildProgram(program, count, devices, all.c_str(), notify, data);
+    };
     const ConvolutionCase cases[] = {
         {1, 1, 1, 1, 6, 7, 1},
         {1, 1, 2, 1, 6, 7, 1},
@@ -72,7 +78,7 @@ TEST_F(OpenCl, EveryConvolution) {
         expectSameOnBoth([&](Network& net) { addConvolution(net, cases[5], relu); }, "ReLU " + std::to_string(relu));
 }
 
-TEST_F(OpenCl, Deconvolutions) {
+TEST_F(OpenClLayers, Deconvolutions) {
     struct {
         int size, stride, inputs, outputs, groups, pad;
     } cases[] = {{2, 2, 3, 5, 1, 0}, {3, 1, 3, 5, 1, 1}, {4, 2, 3, 5, 1, 1}, {3, 2, 6, 4, 2, 0},
@@ -92,7 +98,7 @@ TEST_F(OpenCl, Deconvolutions) {
                 testing::PrintToString(std::vector<int>{c.size, c.stride, c.inputs, c.groups, framework}), framework);
 }
 
-TEST_F(OpenCl, KernelAsLargeAsThePlane) {
+TEST_F(OpenClLayers, KernelAsLargeAsThePlane) {
     for (const bool vector : {false, true})
         expectSameOnBoth(
             [&](Network& net) {
@@ -104,7 +110,7 @@ TEST_F(OpenCl, KernelAsLargeAsThePlane) {
             vector ? "to a vector" : "to a map");
 }
 
-TEST_F(OpenCl, Borders) {
+TEST_F(OpenClLayers, Borders) {
     const Floats row = {1, 2, 3, 4, 5};
     struct {
         int type;
@@ -121,7 +127,7 @@ TEST_F(OpenCl, Borders) {
 }
 
 // The layers of the carried networks that stand between convolutions.
-TEST_F(OpenCl, LayersBetweenConvolutions) {
+TEST_F(OpenClLayers, LayersBetweenConvolutions) {
     struct {
         const char* what;
         std::function<void(Network&)> layers;
@@ -189,7 +195,7 @@ Tensor addRelu(Network& net, const Tensor& in, const Tensor& out) {
 
 // A ReLU only joins the layer before it when it alone reads that layer. Frameworks other than 187 have the CPU's ReLUs
 // in place.
-TEST_F(OpenCl, ReluOfAnotherTensor) {
+TEST_F(OpenClLayers, ReluOfAnotherTensor) {
     const auto x = [](Network& net) { return net.input("x", map(12, 4, 5, 7)); };
     const auto m = [](int number) { return map(number, 4, 5, 7); };
     expectSameOnBoth(

@@ -114,6 +114,15 @@ TEST(ImageDesc, CopiesARectangleWithWholeChromaPairs) {
     }
 }
 
+TEST(ImageDesc, HasPlanesWhoseRowsHoldTheWidth) {
+    Picture bgr(PIXFMT_BGR24, 16, 16, 0, 0);
+    EXPECT_TRUE(hasPlanes(bgr.desc));
+    for (int32_t width : {17, 1 << 30, 1431655766}) {  // times 3 the last is 2 in 32 bits
+        bgr.desc.width = width;
+        EXPECT_FALSE(hasPlanes(bgr.desc)) << width;
+    }
+}
+
 TEST(ImageDesc, RefusesCopiesThatDoNotFit) {
     Picture nv21(PIXFMT_NV21, 16, 16, 0, 0), nv12(PIXFMT_NV12, 16, 16, 0, 0), small(PIXFMT_NV21, 14, 16, 0, 0);
     Picture yvyu(PIXFMT_YVYU, 16, 16, 0, 0), bgr(PIXFMT_BGR24, 16, 16, 0, 0);

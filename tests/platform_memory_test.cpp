@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <fstream>
 #include <limits>
 #include <thread>
 #include <vector>
 
+#include "platform/large_memory.h"
 #include "platform/numeric.h"
 
 namespace {
@@ -74,6 +76,35 @@ TEST(Memory, RefusesWhatCannotBe) {
     EXPECT_THROW(Buffer<uint64_t>(SIZE_MAX / 4), std::bad_alloc);
     MMemMgrDestroy(nullptr);
 }
+
+TEST(Memory, HasAnyNumberOfLargeBlocks) {
+    std::vector<Buffer<uint32_t>> blocks;
+    for (uint32_t i = 0; i < 200; ++i) {
+        blocks.emplace_back(500000);
+        blocks.back()[0] = blocks.back()[499999] = i;
+    }
+    for (uint32_t i = 0; i < 200; ++i) EXPECT_EQ(blocks[i][0] + blocks[i][499999], 2 * i);
+}
+
+#if defined(__linux__) && !defined(__SANITIZE_ADDRESS__)
+TEST(Memory, GoesBackToTheSystem) {
+    auto megabytes = [] {
+        size_t size, resident;
+        std::ifstream("/proc/self/statm") >> size >> resident;
+        return resident * 4096 >> 20;
+    };
+    MMemTrim();
+    const size_t before = megabytes();
+    {
+        std::vector<cv::Mat> images;
+        for (int i = 0; i < 16; ++i) images.push_back(newImage({1000, 3000}, CV_8U).setTo(i));
+        EXPECT_GE(megabytes(), before + 40);
+        EXPECT_EQ(images[3].at<uint8_t>(2999, 999), 3);
+    }
+    MMemTrim();
+    EXPECT_LT(megabytes(), before + 10);
+}
+#endif
 
 TEST(SaturateToInt, TruncatesAndStopsAtTheLimits) {
     constexpr float inf = std::numeric_limits<float>::infinity();

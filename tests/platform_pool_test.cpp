@@ -2,6 +2,7 @@
 #include "platform/task_pool.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -149,6 +150,23 @@ TEST(TaskPool, AnswersForAMissingPool) {
     EXPECT_EQ(parallelEnginePostTask(nullptr, countUp, nullptr), -1);
     EXPECT_EQ(parallelEngineWaitTask(nullptr, 0), -1);
     EXPECT_EQ(parallelEngineDestroy(nullptr), -1);
+}
+
+// An app may fork with a handle open. The child has the pool without its workers, and must not wait for them.
+TEST(TaskPool, IsUsableInAForkedChild) {
+    TaskPool pool(parallelEngineCreate(nullptr, 2));
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(20);
+        std::atomic<int> ran{0};
+        const bool refused = parallelEnginePostTask(pool.get(), countUp, &ran) == -1;
+        runBands(pool.get(), 4, 8, 1, [&](int, int, int) { ++ran; });
+        pool.reset();
+        _exit(refused && ran == 4 ? 0 : 1);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 TEST(TaskPool, HasAtMostSixteenWorkers) {

@@ -5,7 +5,7 @@
 #include "refused_memory.h"
 
 #ifdef CAN_REFUSE_MEMORY
-#include "nets/gpu_trial.h"
+#include "nn/opencl/api.h"
 #include "portrait/lighting/light_engine.h"
 #include "portrait/mask_pipeline.h"
 #include "support/scene.h"
@@ -44,8 +44,8 @@ TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
         PortraitMask context;
         return findPerson(context, photo.desc, 3, faces, &mask.desc);
     };
+    replaceClApi(nullptr);  // a network that moves to the GPU answers a little differently, and takes memory
     ASSERT_EQ(find(), 0u);
-    finishGpuTrials();  // a network that moves to the GPU answers a little differently, and takes memory
     ASSERT_EQ(find(), 0u);
     const cv::Mat good = copyOf(mask.desc);
 
@@ -77,6 +77,12 @@ TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
                   }
               }),
               0);
+    // The same photograph again needs no memory.
+    refused = false;
+    allocationsLeft = 1;
+    EXPECT_EQ(Sheluma_Process(light, &lit.desc), 0u);
+    allocationsLeft = INT64_MAX;
+    EXPECT_FALSE(refused);
     Sheluma_Destroy(light);
 }
 #endif

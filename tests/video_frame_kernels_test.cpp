@@ -1,6 +1,7 @@
 // The fused kernels of a video frame against the plain ones.
 #include <gtest/gtest.h>
 
+#include "video/blur_map.h"
 #include "video/frame_kernels.h"
 #include "video_plain_kernels.h"
 
@@ -23,9 +24,10 @@ Plane blurMap(int width, int height) {
     });
 }
 
-void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, bool inPlace) {
+void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, bool inPlace, uint8_t share = 255) {
     SCOPED_TRACE(testing::Message() << std::hex << format << std::dec << ", " << width << " x " << height << ", blur "
-                                    << mode << (pool ? ", pool" : "") << (inPlace ? ", in place" : ""));
+                                    << mode << (pool ? ", pool" : "") << (inPlace ? ", in place" : "")
+                                    << ", share " << int(share));
     std::unique_ptr<VideoEngine> engine;
     ASSERT_EQ(bkvdEngineCreate(&engine), 0u);
     if (!pool) engine->stripePool.reset();
@@ -36,7 +38,7 @@ void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, b
         for (int x = 0; x < map.width; ++x) engine->halfBlurMap.row(y)[x] = uint8_t(map.at(x, y));
     constexpr int kThreshold = 7;
     Picture main(format, width, height, true, true), other(format, width, height, false, true);
-    const plain::Frame expected(main, map, kThreshold, int(mode));
+    const plain::Frame expected(main, map, kThreshold, int(mode), share);
     Picture& out = inPlace ? main : other;
 
     bkvdBuildFramePyramid(engine.get(), &main.desc);
@@ -47,7 +49,8 @@ void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, b
     bkvdBlurBackground(engine.get());
     EXPECT_TRUE(holds(engine->quarterBlurred, 0, expected.blurred));
     EXPECT_TRUE(holds(engine->quarterBlurred, 1, expected.blurredChroma));
-    bkvdUpsampleToOutput(engine.get(), &main.desc, kThreshold, &out.desc);
+    bkvdFollowThreshold(&engine->halfBlurMap.desc, kThreshold, share, 255, &engine->refocusedLuma.desc);
+    bkvdUpsampleToOutput(engine.get(), &main.desc, share, &out.desc);
     EXPECT_TRUE(expected.is(out));
 }
 
@@ -60,6 +63,8 @@ TEST(VideoFrameKernels, EqualThePlainOnes) {
     for (const cv::Size& size : sizes)
         for (uint32_t format : {PIXFMT_NV21, PIXFMT_YV12})
             for (bool inPlace : {false, true}) compare(format, size.width, size.height, 0, true, inPlace);
+    for (uint32_t format : {PIXFMT_NV21, PIXFMT_YV12})
+        for (uint8_t share : {0, 100, 200}) compare(format, 854, 480, 0, true, share == 100, share);
     compare(PIXFMT_NV12, 70, 45, 0, false, false);
     compare(PIXFMT_NV12, 99, 130, 1, true, false);
     compare(PIXFMT_NV12, 99, 130, 2, true, false);

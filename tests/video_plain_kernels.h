@@ -67,11 +67,16 @@ inline Plane mix(const Plane& sharp, const Plane& blurred, const Plane& map, int
     });
 }
 
-// What a frame becomes with this blur map, which has half its size.
+inline uint8_t mixShare(int own, int refocused, int share) {
+    const int s = share < 128 ? share : share + 1;
+    return uint8_t((refocused * s + own * (256 - s) + 128) >> 8);
+}
+
+// What a frame becomes with this blur map, which has half its size. share: how far the blur has set in.
 struct Frame {
     Plane half, halfChroma, quarter, quarterChroma, blurred, blurredChroma, luma, chroma;
 
-    Frame(const Picture& main, const Plane& map, int threshold, int mode = 0)
+    Frame(const Picture& main, const Plane& map, int threshold, int mode = 0, int share = 255)
         : half(halve(main.planes[0])),
           halfChroma(main.planes.size() == 2 ? halve(main.planes[1])
                                              : make(main.planes[1].width / 2, main.planes[1].height / 2, 2,
@@ -92,7 +97,13 @@ struct Frame {
         // Sharp luma comes from the frame itself, in whole blocks of 2 x 2.
         for (int y = 0; y < map.height * 2; ++y)
             for (int x = 0; x < map.width * 2; ++x)
-                if (map.at(x / 2, y / 2) <= std::max(threshold, 1)) luma.row(y)[x] = uint8_t(main.planes[0].at(x, y));
+                luma.row(y)[x] = mixShare(main.planes[0].at(x, y), luma.at(x, y),
+                                          map.at(x / 2, y / 2) <= threshold ? 0 : share);
+        const bool pairs = main.planes.size() == 2;
+        chroma = make(chroma.width, chroma.height, 2, [&](int x, int y, int c) {
+            const int own = pairs ? main.planes[1].at(x, y, c) : main.planes[1 + c].at(x, y);
+            return mixShare(own, chroma.at(x, y, c), share);
+        });
     }
 
     testing::AssertionResult is(const Picture& out) const {

@@ -5,6 +5,7 @@
 
 #include "calib/corner_detector.h"
 #include "calib/perspective_warp.h"
+#include "platform/large_memory.h"
 #include "platform/status.h"
 
 namespace {
@@ -45,7 +46,7 @@ public:
 private:
     static cv::Mat padded(Plane plane, int type, int32_t width, int32_t height, int32_t margin) {
         const cv::Mat in(height, width, type, const_cast<uint8_t*>(plane.data), plane.pitch);
-        cv::Mat out;
+        cv::Mat out = newImage({width + 2 * margin, height + 2 * margin}, type);
         cv::copyMakeBorder(in, out, margin, margin, margin, margin, cv::BORDER_REFLECT_101);
         return out(cv::Rect(margin, margin, width, height));
     }

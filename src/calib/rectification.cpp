@@ -5,6 +5,7 @@
 
 #include "calib/camera_geometry.h"
 #include "calib/rectify_maps.h"
+#include "platform/large_memory.h"
 #include "platform/status.h"
 
 namespace {
@@ -25,7 +26,7 @@ RectifyResult fillMaps(RectificationMaps* out, RectifyMapsArgs args, const LensD
     using M = RectificationMaps;
     cv::Mat* maps = out->rectMaps;
     auto plane = [&](int index, cv::Size size) {
-        maps[index].create(size, CV_32F);
+        maps[index] = newImage(size, CV_32F);
         return maps[index].ptr<float>();
     };
     args.mainMapX = plane(M::MainMapX, mainSize);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "calib/calibration_data.h"
 #include "calib/camera_geometry.h"
@@ -95,16 +96,19 @@ uint32_t caliStereoRectify(const RectifyCalib* calib, int32_t width, int32_t hei
                            uint32_t* outHeight) {
     if (!calib || !outWidth || !outHeight || width < 1 || height < 1) return QVX_BAD_ARGUMENT;
     const double right = width - 1, bottom = height - 1;
-    const std::vector<Vec3> corners = {undistort(*calib, 0, 0), undistort(*calib, right, 0),
-                                       undistort(*calib, right, bottom), undistort(*calib, 0, bottom)};
+    // Corners, then the middles of the sides: some lenses see farther there.
+    std::vector<Vec3> rim;
+    for (const auto& [x, y] : {std::pair{0.0, 0.0}, {right, 0.0}, {right, bottom}, {0.0, bottom},
+                               {0.0, bottom / 2}, {right, bottom / 2}, {right / 2, 0.0}, {right / 2, bottom}})
+        rim.push_back(undistort(*calib, x, y));
     const Vec3 turn = rodriguesInverse(rectifyingRotations(*calib).first);
     const std::vector<cv::Point2d> p = caliProjectPoints(
-        corners, turn, Vec3::Zero(), {calib->cameraA.fx, calib->cameraA.fy}, {0, 0}, LensModel{}, 0);
-    // A little more than the corners span, so that the whole picture fits.
-    const double wide = 1.03 * std::max(p[2].x - p[0].x, p[1].x - p[3].x);
-    const double high = 1.03 * std::max(p[2].y - p[0].y, p[3].y - p[1].y);
+        rim, turn, Vec3::Zero(), {calib->cameraA.fx, calib->cameraA.fy}, {0, 0}, LensModel{}, 0);
+    // A little more than they span, so that the whole picture fits.
+    const double wide = 1.03 * std::max({p[2].x - p[0].x, p[1].x - p[3].x, p[5].x - p[4].x});
+    const double high = 1.03 * std::max({p[2].y - p[0].y, p[3].y - p[1].y, p[7].y - p[6].y});
     const double most = 4.0 * std::max(width, height);
-    const cv::Point2d sum = p[0] + p[1] + p[2] + p[3];
+    const cv::Point2d sum = std::accumulate(p.begin(), p.end(), cv::Point2d());
     if (!std::isfinite(sum.x + sum.y) || wide < 8 || wide > most || high < 8 || high > most) return QVX_NOT_READY;
     *outWidth = static_cast<uint32_t>(wide) & ~7u;
     *outHeight = static_cast<uint32_t>(high) & ~7u;

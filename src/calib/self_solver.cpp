@@ -19,8 +19,8 @@ double solve(RectifyLsqModel& model, VecD& params, const VecD& targets, int32_t 
     };
     auto linearise = [&] {
         model.jacobian(params, jacobian);
-        normal.noalias() = jacobian.transpose() * jacobian;
-        right.noalias() = jacobian.transpose() * error;
+        normal = MatD(jacobian.transpose() * jacobian);
+        right = VecD(jacobian.transpose() * error);
         caliDropWeakParams(normal, right, model.droppedParams);
     };
 

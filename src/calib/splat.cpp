@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/large_memory.h"
 #include "platform/status.h"
 
 namespace {
@@ -158,7 +159,7 @@ uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* result8A, cv::Ma
         // The results are overwritten while they are read: work from copies.
         std::vector<Move> moves;
         for (cv::Mat* result : {result32, result8A, result8B, result8C})
-            if (result) moves.push_back({cv::Mat(result->rows, result->cols, result->type()), *result});
+            if (result) moves.push_back({newImage(result->size(), result->type()), *result});
         const int count = static_cast<int>(moves.size());
         runBands(pool, count, count, 1, [&](int, int first, int end) {
             for (int m = first; m < end; ++m) moves[m].to.copyTo(moves[m].from);

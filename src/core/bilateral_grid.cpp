@@ -6,50 +6,66 @@
 #include <cstring>
 
 #include "core/bilateral_grid.h"
+#include "platform/large_memory.h"
 
 namespace {
 
 constexpr int32_t kNone = INT32_MIN;
 constexpr int kChannels = 3;
 
-// The vertices of one cell: a small hash table from colour to local number.
+// The vertices of one cell: a small hash table from colour to local number. Clear it before use.
 class Cell {
 public:
-    explicit Cell(int32_t cellSide) {
-        size_t slots = 2;
-        while (slots < size_t(cellSide) * cellSide * 2) slots *= 2, --shift_;
-        slots_.resize(slots);
-        colours.reserve(size_t(cellSide) * cellSide);
+    // How much memory it takes.
+    static size_t words(int32_t cellSide) { return size_t(cellSide) * cellSide + slotsFor(cellSide) / 2; }
+    Cell(int32_t cellSide, uint32_t* memory)
+        : colours(memory),
+          slots_(reinterpret_cast<uint16_t*>(memory + size_t(cellSide) * cellSide)),
+          slotCount_(slotsFor(cellSide)) {
+        for (uint32_t slots = slotCount_; slots > 1; slots /= 2) --shift_;
     }
     void clear(int32_t newBase) {
-        std::fill(slots_.begin(), slots_.end(), uint16_t(0));
-        colours.clear();
+        std::fill_n(slots_, slotCount_, uint16_t(0));
+        count = 0;
         base = newBase;
     }
     // The local number, or -1.
-    int32_t find(uint32_t colour) const {
-        const size_t slot = locate(colour);
-        return int32_t(slots_[slot]) - 1;
-    }
+    int32_t find(uint32_t colour) const { return int32_t(slots_[locate(colour)]) - 1; }
     int32_t findOrAdd(uint32_t colour) {
-        const size_t slot = locate(colour);
+        const uint32_t slot = locate(colour);
         if (!slots_[slot]) {
-            colours.push_back(colour);
-            slots_[slot] = static_cast<uint16_t>(colours.size());
+            colours[count] = colour;
+            slots_[slot] = static_cast<uint16_t>(++count);
         }
         return int32_t(slots_[slot]) - 1;
     }
-    std::vector<uint32_t> colours;  // in the order in which they occurred
-    int32_t base = 0;               // number of the first vertex
+    uint32_t* colours;  // in the order in which they occurred
+    int32_t count = 0;
+    int32_t base = 0;  // number of the first vertex
 
 private:
-    size_t locate(uint32_t colour) const {
-        size_t slot = (colour * 0x9E3779B1u) >> shift_;
-        while (slots_[slot] && colours[slots_[slot] - 1] != colour) slot = (slot + 1) & (slots_.size() - 1);
+    static uint32_t slotsFor(int32_t cellSide) {
+        uint32_t slots = 2;
+        while (slots < uint32_t(cellSide) * cellSide * 2) slots *= 2;
+        return slots;
+    }
+    uint32_t locate(uint32_t colour) const {
+        uint32_t slot = (colour * 0x9E3779B1u) >> shift_;
+        while (slots_[slot] && colours[slots_[slot] - 1] != colour) slot = (slot + 1) & (slotCount_ - 1);
         return slot;
     }
-    std::vector<uint16_t> slots_;  // local number + 1; 0 is free
-    int shift_ = 31;
+    uint16_t* slots_;  // local number + 1; 0 is free
+    uint32_t slotCount_;
+    int shift_ = 32;
+};
+
+// Cells side by side, in one block of memory.
+struct CellRow {
+    CellRow(int32_t count, int32_t cellSide) : memory(count * Cell::words(cellSide)) {
+        for (int32_t c = 0; c < count; ++c) cells.emplace_back(cellSide, memory.data() + c * Cell::words(cellSide));
+    }
+    Buffer<uint32_t> memory;
+    std::vector<Cell> cells;
 };
 
 // Neighbours of one vertex, numbered within its band: other bands lie below 0 or beyond the band's count.
@@ -58,16 +74,18 @@ struct Links {
     int16_t colour[2 * kChannels];  // vertices of the same cell, relative to this one
     int32_t colours = 0;
 };
+using LinkList = std::vector<Links, LargeMemory<Links>>;
 
 struct Band {
     int32_t offset = 0;  // number of its first vertex in the whole grid
-    std::vector<Links> links;
-    std::vector<Cell> firstRow, lastRow;
+    LinkList links;
+    int32_t rowCount = 0;  // of cells. Three are kept: the first, and the last two
+    std::vector<CellRow> rows;
+    std::vector<Cell>& row(int32_t i) { return rows[i > 0 ? 1 + i % 2 : 0].cells; }
 };
 
 void linkWithinCell(const Cell& cell, Links* links) {
-    const int32_t count = static_cast<int32_t>(cell.colours.size());
-    for (int32_t i = 0; i < count; ++i)
+    for (int32_t i = 0; i < cell.count; ++i)
         for (int channel = 0; channel < kChannels; ++channel) {
             const uint32_t unit = 1u << (8 * channel), colour = cell.colours[i];
             if ((colour & (255 * unit)) == 255 * unit) continue;
@@ -80,12 +98,14 @@ void linkWithinCell(const Cell& cell, Links* links) {
 
 void buildBand(const BilateralGrid& grid, const BilateralBins& binsOf, int32_t firstRow, int32_t endRow, Band* band) {
     const int32_t side = grid.cellSide, cols = grid.cols, across = (cols + side - 1) / side;
-    std::vector<Cell> above(across, Cell(side)), current = above;
+    for (int i = 0; i < 3; ++i) band->rows.emplace_back(across, side);
     std::vector<uint32_t> bins(size_t(side) * cols);
-    std::vector<Links>& links = band->links;
+    LinkList& links = band->links;
     links.reserve(size_t(endRow - firstRow) * cols / 16);
 
-    for (int32_t y0 = firstRow; y0 < endRow; y0 += side) {
+    for (int32_t y0 = firstRow; y0 < endRow; y0 += side, ++band->rowCount) {
+        const std::vector<Cell>& above = band->row(band->rowCount - 1);
+        std::vector<Cell>& current = band->row(band->rowCount);
         const int32_t height = std::min(side, endRow - y0);
         for (int32_t y = 0; y < height; ++y) binsOf(y0 + y, bins.data() + size_t(y) * cols);
         for (int32_t c = 0; c < across; ++c) {
@@ -98,10 +118,9 @@ void buildBand(const BilateralGrid& grid, const BilateralBins& binsOf, int32_t f
                 for (int32_t x = 0; x < width; ++x)
                     out[x] = x && in[x] == in[x - 1] ? out[x - 1] : cell.base + cell.findOrAdd(in[x]);
             }
-            const int32_t count = static_cast<int32_t>(cell.colours.size());
-            links.resize(links.size() + count);
+            links.resize(links.size() + cell.count);
             linkWithinCell(cell, links.data() + cell.base);
-            for (int32_t i = 0; i < count; ++i) {
+            for (int32_t i = 0; i < cell.count; ++i) {
                 const int32_t v = cell.base + i;
                 if (const int32_t j = c ? current[c - 1].find(cell.colours[i]) : -1; j >= 0) {
                     links[v].left = current[c - 1].base + j;
@@ -113,21 +132,19 @@ void buildBand(const BilateralGrid& grid, const BilateralBins& binsOf, int32_t f
                 }
             }
         }
-        if (y0 == firstRow && firstRow > 0) band->firstRow = current;
-        std::swap(above, current);
     }
-    band->lastRow = std::move(above);
 }
 
 // Links the cells on both sides of the cut between two bands.
 void linkBands(Band* upper, Band* lower) {
+    if (upper->rowCount == 0) return;
     const int32_t upperCount = static_cast<int32_t>(upper->links.size());
-    for (size_t c = 0; c < lower->firstRow.size(); ++c) {
-        const Cell &from = lower->firstRow[c], &to = upper->lastRow[c];
-        for (size_t i = 0; i < from.colours.size(); ++i) {
+    for (size_t c = 0; c < lower->row(0).size(); ++c) {
+        const Cell &from = lower->row(0)[c], &to = upper->row(upper->rowCount - 1)[c];
+        for (int32_t i = 0; i < from.count; ++i) {
             const int32_t j = to.find(from.colours[i]);
             if (j < 0) continue;
-            const int32_t v = from.base + static_cast<int32_t>(i), u = to.base + j;
+            const int32_t v = from.base + i, u = to.base + j;
             lower->links[v].up = u - upperCount;
             upper->links[u].down = v + upperCount;
         }

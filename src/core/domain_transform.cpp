@@ -8,6 +8,7 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/large_memory.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
@@ -174,11 +175,12 @@ int32_t dtfRadius(uint32_t iteration, uint32_t iterations, float sigmaS) {
 void dtfRunPasses(ParallelEngine* pool, cv::Mat* image, int32_t k, const DtfPass* passes, int32_t count) {
     if (count < 1 || image->empty()) return;
     const cv::Mat& guide = *image;
-    cv::Mat turnedGuide, turned(image->cols, image->rows, CV_8UC1), result = *image;
+    const cv::Size turnedSize(image->rows, image->cols);
+    cv::Mat turnedGuide = newImage(turnedSize, CV_8UC1), turned = newImage(turnedSize, CV_8UC1), result = *image;
     cv::transpose(guide, turnedGuide);
     for (int32_t i = 0; i < count; ++i) {
         filterRows(pool, result, guide, k, passes[i], &turned);
-        if (i == 0) result = cv::Mat(image->size(), CV_8UC1);
+        if (i == 0) result = newImage(image->size(), CV_8UC1);
         filterRows(pool, turned, turnedGuide, k, passes[i], &result);
     }
     result.copyTo(*image);

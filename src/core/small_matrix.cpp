@@ -104,7 +104,7 @@ bool caliSolveLinear(const MatD& a, const VecD& b, VecD& x) {
     const int n = static_cast<int>(a.rows());
     MatD lu = a;
     VecD scale(n), y = b;
-    x = b;
+    x = VecD(b);
     for (int i = 0; i < n; ++i) {
         const double largest = lu.row(i).cwiseAbs().maxCoeff();
         if (largest == 0) return false;
@@ -157,8 +157,8 @@ void caliDropWeakParams(MatD& normal, VecD& right, std::vector<uint32_t>& droppe
         for (int c = 0; c < k; ++c) smaller(r, c) = normal(kept[r], kept[c]);
         shorter[r] = right[kept[r]];
     }
-    normal = smaller;
-    right = shorter;
+    normal.swap(smaller);
+    right.swap(shorter);
 }
 
 void caliExpandStep(const std::vector<uint32_t>& dropped, VecD& step) {
@@ -170,7 +170,7 @@ void caliExpandStep(const std::vector<uint32_t>& dropped, VecD& step) {
         full[i] = skip ? 0 : step[from++];
         next += skip;
     }
-    step = full;
+    step.swap(full);
 }
 
 void caliMapPointH(const Mat3& h, double& x, double& y) {

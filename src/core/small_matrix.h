@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <vector>
 
+// A matrix that changes its size takes over a new one, by swap() or `= MatD(...)`: when memory is out, one that Eigen
+// resizes in place is freed twice.
 using MatD = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 using VecD = Eigen::VectorXd;
 using Mat3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/large_memory.h"
 #include "platform/memory.h"
 
 namespace {
@@ -118,7 +119,7 @@ SupportArms growSupportArms(ParallelEngine* pool, const cv::Mat_<uint8_t> channe
     const ArmField field(pool, channels, rule);
     const int lanes = static_cast<int>(hn::Lanes(kBytes));
     auto plane = [&] {  // whole vectors may be written
-        const cv::Mat_<uint8_t> wide(rows, (cols + lanes - 1) / lanes * lanes);
+        const cv::Mat_<uint8_t> wide = newImage({(cols + lanes - 1) / lanes * lanes, rows}, CV_8U);
         return cv::Mat_<uint8_t>(wide, cv::Range::all(), cv::Range(0, cols));
     };
     SupportArms arms = {plane(), plane(), plane(), plane()};

@@ -2,49 +2,72 @@
 #include "depth/boxes.h"
 
 #include <algorithm>
+#include <iterator>
 
+#include "depth/face_region.h"
 #include "depth/pipeline.h"
 #include "platform/numeric.h"
 
 namespace {
 
-// Scales the request's boxes into an engine list of `most` entries and returns how many it now has.
-int32_t import(const FaceRect* boxes, const uint32_t* values, int32_t count, int32_t most, float scale,
-               FaceRect* rectsOut, uint32_t* valuesOut) {
-    if (!boxes || !values || count < 1) return 0;
-    count = std::min(count, most);
+constexpr int32_t kUprightAngle[] = {0, 0, 90, 270, 180};  // by face code
+
+// Scales a list of the request into an engine list of `most` entries and returns how many it now has.
+int32_t import(const BoxList& list, int32_t most, float scale, FaceRect* rectsOut, uint32_t* valuesOut) {
+    if (!list.boxes || !list.values || list.count < 1) return 0;
+    const int32_t count = std::min(list.count, most);
     // Boxes may lie outside the picture, but not so far that sums of their sides overflow.
     static constexpr int32_t kFar = 1 << 20;
     auto scaled = [scale](int32_t v) {
         return std::clamp(saturateToInt<int32_t>(static_cast<float>(v) * scale + 0.5f), -kFar, kFar);
     };
     for (int32_t i = 0; i < count; ++i) {
-        const FaceRect& b = boxes[i];
+        const FaceRect& b = list.boxes[i];
         rectsOut[i] = {scaled(b.left), scaled(b.top), scaled(b.right), scaled(b.bottom)};
-        valuesOut[i] = values[i];
+        valuesOut[i] = list.values[i];
     }
     return count;
 }
 
+// The detector can take a clothes rack for the subject and leave out the person whose face is known. The first subject
+// grows until it holds all such faces too, and the bodies below. All lies in the picture of that size.
+void includeFaces(CaptureResult* capture, cv::Size size) {
+    const int32_t count = capture->detectorCount;
+    if (count < 1) return;  // the whole picture counts
+    const FaceRect* subjects = capture->detectorRects;
+    FaceRect grown = subjects[0];
+    for (int32_t i = 0; i < capture->faceCount; ++i) {
+        const FaceRect& face = capture->faceRects[i];
+        const cv::Point centre((face.left + face.right) / 2, (face.top + face.bottom) / 2);
+        const auto holdsIt = [&](const FaceRect& box) {
+            return cv::Rect({box.left, box.top}, cv::Point(box.right, box.bottom)).contains(centre);
+        };
+        if (!holdsIt({0, 0, size.width, size.height}) || std::any_of(subjects, subjects + count, holdsIt)) continue;
+        FaceRect person, same;
+        dispFaceRegion(face, capture->faceValues[i], &person, 0, &same, size.height, size.width, 2, 2, 1, 8);
+        grown = {std::min(grown.left, person.left), std::min(grown.top, person.top),
+                 std::max(grown.right, person.right), std::max(grown.bottom, person.bottom)};
+    }
+    capture->detectorRects[0] = grown;
+}
+
 }  // namespace
 
+int32_t dispUprightAngle(uint32_t faceCode) { return faceCode <= 4 ? kUprightAngle[faceCode] : 0; }
+
 void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation) {
-    static constexpr uint32_t kCodeAt90[] = {0, 3, 1, 4, 2}, kCodeAt270[] = {0, 2, 4, 1, 3};
+    if (orientation != 90 && orientation != 180 && orientation != 270) return;
     for (int32_t i = 0; i < count; ++i) {
         const FaceRect r = rects[i];
-        const uint32_t code = codes ? codes[i] : 0;
-        uint32_t turned = code;
-        if (orientation == 90) {
+        if (orientation == 90)
             rects[i] = {size.height - r.bottom, r.left, size.height - r.top, r.right};
-            if (code <= 4) turned = kCodeAt90[code];
-        } else if (orientation == 180) {
+        else if (orientation == 180)
             rects[i] = {size.width - r.right, size.height - r.bottom, size.width - r.left, size.height - r.top};
-            if (code >= 1 && code <= 4) turned = 5 - code;
-        } else if (orientation == 270) {
+        else
             rects[i] = {r.top, size.width - r.right, r.bottom, size.width - r.left};
-            if (code <= 4) turned = kCodeAt270[code];
-        }
-        if (codes) codes[i] = turned;
+        if (!codes || codes[i] < 1 || codes[i] > 4) continue;
+        const int32_t left = (dispUprightAngle(codes[i]) + 360 - orientation) % 360;  // still to turn
+        codes[i] = uint32_t(std::find(kUprightAngle + 1, std::end(kUprightAngle), left) - kUprightAngle);
     }
 }
 
@@ -60,23 +83,24 @@ void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const Dispari
                      BoxList* extraOut, int32_t orientation, float scale) {
     CaptureResult& c = engine->capture;
     const cv::Size size(engine->workWidth, engine->workHeight);
-    c.faceCount = import(request.faces, request.faceValues, request.faceCount, 16, scale, c.faceRects, c.faceValues);
-    c.extraCount =
-        import(request.extraBoxes, request.extraValues, request.extraCount, 10, scale, c.extraRects, c.extraValues);
+    c.faceCount = import(request.faces, 16, scale, c.faceRects, c.faceValues);
+    c.extraCount = import(request.extra, 10, scale, c.extraRects, c.extraValues);
+    // Unlike faces, these are cut at the picture's edge.
+    FaceRect inside[5];
+    const BoxList& detected = request.detected;
+    const int32_t count = detected.boxes ? std::clamp(detected.count, 0, 5) : 0;
+    for (int32_t i = 0; i < count; ++i) {
+        const FaceRect& b = detected.boxes[i];
+        inside[i] = {std::max(b.left, 0), std::max(b.top, 0), std::min(b.right, main.width),
+                     std::min(b.bottom, main.height)};
+    }
+    c.detectorCount = import({inside, detected.values, count}, 5, scale, c.detectorRects, c.detectorValues);
+    includeFaces(&c, size);
+
     dispRotateBoxList(c.extraRects, c.extraCount, size, orientation);
     dispRotateFaceList(c.faceRects, c.faceValues, c.faceCount, size, orientation);
     *extraOut = {c.extraRects, c.extraValues, c.extraCount};
     *facesOut = {c.faceRects, c.faceValues, c.faceCount};
-
-    // Unlike faces, these are cut at the picture's edge.
-    FaceRect inside[5];
-    const int32_t count = request.detectorBoxes ? std::clamp(request.detectorCount, 0, 5) : 0;
-    for (int32_t i = 0; i < count; ++i) {
-        const FaceRect& b = request.detectorBoxes[i];
-        inside[i] = {std::max(b.left, 0), std::max(b.top, 0), std::min(b.right, main.width),
-                     std::min(b.bottom, main.height)};
-    }
-    c.detectorCount = import(inside, request.detectorValues, count, 5, scale, c.detectorRects, c.detectorValues);
 }
 
 void dispRotateDetectorBoxes(RefocusEngine* engine, BoxList* detectorOut, int32_t orientation) {

@@ -7,6 +7,9 @@
 
 struct DisparityRequest;
 
+// The clockwise turn that makes a face upright, in degrees. 0 for codes that aren't 1 to 4.
+int32_t dispUprightAngle(uint32_t faceCode);
+
 // Turn rectangles of a picture of that size clockwise with it, and the orientation codes of faces (1 to 4) too.
 // Any angle but 90, 180 and 270 changes nothing.
 void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation);
@@ -15,7 +18,8 @@ void dispRotateBoxList(FaceRect* rects, int32_t count, cv::Size size, int32_t or
 void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t angle);
 
 // Takes over the request's lists, at most 16 faces, 10 extra boxes and 5 detected subjects. A count below 1 or a
-// missing array means none. Faces may stick out of the picture. The lists handed out live in the engine.
+// missing array means none. Faces may stick out of the picture. Where the detected subjects leave out a face, one of
+// them grows by that person. The lists handed out live in the engine.
 void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const DisparityRequest& request, BoxList* facesOut,
                      BoxList* extraOut, int32_t orientation, float scale);
 

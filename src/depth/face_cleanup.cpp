@@ -6,6 +6,7 @@
 #include <cmath>
 #include <vector>
 
+#include "depth/boxes.h"
 #include "depth/face_region.h"
 #include "depth/histogram.h"
 #include "platform/flood_fill.h"
@@ -184,7 +185,7 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     const float fill = static_cast<float>(depths.highest - depths.nearLimit) / 3 + depths.nearLimit + 0.5f;
     const uint8_t fillByte = clampToByte(static_cast<int32_t>(fill));
     cv::Mat &disparity = images.disparity, &confidence = images.confidence;
-    const bool rows = faceCode == 1 || faceCode == 4;
+    const bool rows = dispUprightAngle(faceCode) % 180 == 0;
     forRows(images.pool, rows ? holes.rows : holes.cols, [&](int i) {
         const int32_t y = rows ? i : 0, x = rows ? 0 : i;
         fillHolesOnLine({holes.ptr<uint8_t>(y) + x, images.mask.ptr<uint8_t>(y) + x, disparity.ptr<uint8_t>(y) + x,

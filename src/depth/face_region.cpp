@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "depth/boxes.h"
 #include "depth/skin.h"
 #include "platform/flood_fill.h"
 #include "platform/min_max.h"
@@ -88,13 +89,14 @@ void dispFillFaceBox(CleanupImages& images, const cv::Rect& region, const cv::Ma
 void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_t margin, FaceRect* outer, int32_t rows,
                     int32_t cols, float f1, float f2, float f3, float f4) {
     const float width = static_cast<float>(face.right - face.left), height = static_cast<float>(face.bottom - face.top);
-    // Left, right, top and bottom as the face is turned.
-    const float sides[4][4] = {{f1, f2, f3, f4}, {f3, f4, f2, f1}, {f4, f3, f1, f2}, {f2, f1, f4, f3}};
-    const float* f = sides[code >= 1 && code <= 4 ? code - 1 : 0];
-    const int32_t left = static_cast<int32_t>(face.left - width * f[0]);
-    const int32_t right = static_cast<int32_t>(face.right + width * f[1]);
-    const int32_t top = static_cast<int32_t>(face.top - height * f[2]);
-    const int32_t bottom = static_cast<int32_t>(face.bottom + height * f[3]);
+    // Clockwise from the left of the picture.
+    const float upright[] = {f1, f3, f2, f4};
+    const int32_t turns = dispUprightAngle(code) / 90;
+    const auto side = [&](int32_t i) { return upright[(i + turns) % 4]; };
+    const int32_t left = static_cast<int32_t>(face.left - width * side(0));
+    const int32_t top = static_cast<int32_t>(face.top - height * side(1));
+    const int32_t right = static_cast<int32_t>(face.right + width * side(2));
+    const int32_t bottom = static_cast<int32_t>(face.bottom + height * side(3));
     *inner = {std::max(left, 0), std::max(top, 0), std::min(right, cols - 1), std::min(bottom, rows - 1)};
     *outer = {std::max(left - margin, 0), std::max(top - margin, 0), std::min(right + margin, cols - 1),
               std::min(bottom + margin, rows - 1)};

@@ -11,11 +11,18 @@
 #include "calib/self_calibration.h"
 #include "calib/valid_spans.h"
 #include "depth/optional/depth_sensor.h"
+#include "platform/large_memory.h"
 #include "platform/status.h"
 #include "stereo/near_things.h"
 #include "stereo/stereo_stage.h"
 
 namespace {
+
+cv::Mat copyOf(const cv::Mat& image) {
+    cv::Mat copy = newImage(image.size(), image.type());
+    image.copyTo(copy);
+    return copy;
+}
 
 int32_t pitchOf(const cv::Mat& m) { return static_cast<int32_t>(m.step[0]); }
 
@@ -80,7 +87,7 @@ void limitRange(SelfCalibArgs* found) {
 uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage,
                     std::vector<ValidSpan>* spans) {
     // Where a homography doesn't reach, the views stay as they are.
-    stage->main = args.luma.clone(), stage->mainChroma = args.chroma.clone(), stage->second = args.secondView.clone();
+    stage->main = copyOf(args.luma), stage->mainChroma = copyOf(args.chroma), stage->second = copyOf(args.secondView);
     AlignViewsArgs align;
     align.pool = found.pool;
     align.width = args.luma.cols, align.height = args.luma.rows;
@@ -181,11 +188,11 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
         stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
         stage.rowSpans = spans.data();
-        stage.dispMap.create(luma.size(), CV_8UC1);
-        stage.confMap.create(luma.size(), CV_32SC1);
+        stage.dispMap = newImage(luma.size(), CV_8UC1);
+        stage.confMap = newImage(luma.size(), CV_32SC1);
         if (args.wantCandidates) {
-            stage.rawDispMap.create(luma.size(), CV_8UC1);
-            stage.textureMap.create(luma.size(), CV_8UC1);
+            stage.rawDispMap = newImage(luma.size(), CV_8UC1);
+            stage.textureMap = newImage(luma.size(), CV_8UC1);
         }
         if (sensor) {
             status = guideBySensor(args, found, &stage);
@@ -197,7 +204,7 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         args.disparityRange = stage.numDisparitiesOut;
 
         auto back = [&](const cv::Mat& from, cv::Mat* to) {
-            to->create(from.size(), from.type());
+            *to = newImage(from.size(), from.type());
             if (from.elemSize() == 1)
                 return caliWarpByInverseA(pool, from.data, pitchOf(from), to->data, pitchOf(*to), rows, cols, found.H1,
                                           WARP_NEAREST);

@@ -17,6 +17,7 @@
 #include "depth/refinement.h"
 #include "depth/subject_mask.h"
 #include "depth/views.h"
+#include "platform/large_memory.h"
 #include "platform/status.h"
 
 namespace {
@@ -82,7 +83,6 @@ private:
         angle = anyAngle ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
-        if (leavesOutAFace()) e.capture.detectorCount = 0;  // and the whole picture is searched
         searching = e.netLoader && seesAFace();
         if (searching) dispStartMaskNet(&e, &main, &subject, angle);
         dispRotateDetectorBoxes(&e, &detected, angle);
@@ -94,17 +94,6 @@ private:
         if (angle % 180 != 0) std::swap(picture.width, picture.height);
         return std::any_of(faces.boxes, faces.boxes + faces.count, [&](const FaceRect& face) {
             return !(cv::Rect({face.left, face.top}, cv::Point(face.right, face.bottom)) & picture).empty();
-        });
-    }
-
-    // Whether the detected subjects are others than the people whose faces are known.
-    bool leavesOutAFace() const {
-        const cv::Size size(main.width, main.height);
-        const cv::Rect picture({0, 0}, size);
-        const cv::Rect part = dispSubjectRect(request.detectorBoxes, std::min(request.detectorCount, 5), size, size);
-        return request.faces && std::any_of(request.faces, request.faces + request.faceCount, [&](const FaceRect& face) {
-            const cv::Point centre(face.left / 2 + face.right / 2, face.top / 2 + face.bottom / 2);
-            return picture.contains(centre) && !part.contains(centre);
         });
     }
 
@@ -127,8 +116,8 @@ private:
         }
 
         const cv::Size size = e.maps.rectMaps[RectificationMaps::MainMapX].size();
-        luma.create(size, CV_8UC1), chroma.create(size / 2, CV_8UC2);
-        second.create(e.maps.rectMaps[RectificationMaps::AuxMapX].size(), CV_8UC1);
+        luma = newImage(size, CV_8UC1), chroma = newImage(size / 2, CV_8UC2);
+        second = newImage(e.maps.rectMaps[RectificationMaps::AuxMapX].size(), CV_8UC1);
         status = (anyAngle ? caliRemapPairB : caliRemapPairA)(&e.maps, &main, &aux, luma, second, chroma, pool);
         if (status) return status;
         for (cv::Mat* view : {&luma, &chroma, &second}) turn(view);
@@ -173,7 +162,7 @@ private:
         return QVX_OK;
     }
 
-    cv::Mat noMask() const { return cv::Mat::zeros(guideLuma.size(), CV_8UC1); }
+    cv::Mat noMask() const { return newImage(guideLuma.size(), CV_8UC1).setTo(0); }
 
     // Disparities and what belongs to them, in the guide's geometry.
     uint32_t match() {

@@ -14,6 +14,7 @@
 // the main picture's orientation, 0 where nothing is known, near things darker than far ones.
 #pragma once
 
+#include "core/boxes.h"
 #include "still/refocus_engine.h"
 
 // One run of a depth pipeline. Boxes lie in the main picture, in pixels.
@@ -21,15 +22,7 @@ struct DisparityRequest {
     int32_t orientation;  // degrees
     float viewAngle;      // degrees, above 0
     uint64_t reserved[2];
-    FaceRect* faces;
-    uint32_t* faceValues;
-    int32_t faceCount;
-    FaceRect* extraBoxes;
-    uint32_t* extraValues;
-    int32_t extraCount;
-    FaceRect* detectorBoxes;
-    uint32_t* detectorValues;
-    int32_t detectorCount;
+    BoxList faces, extra, detected;
 };
 
 // Works out the map for a capture taken at 0, 90, 180 or 270 degrees (A) or at any other angle (B). The engine

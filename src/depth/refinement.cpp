@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "core/domain_transform.h"
+#include "platform/large_memory.h"
 #include "platform/median.h"
 #include "platform/status.h"
 #include "platform/tones.h"
@@ -44,7 +45,7 @@ void fillBins(uint8_t bin[256], int32_t step) {
 void prepareGuide(const cv::Mat& guideY, const cv::Mat& mask, cv::Mat* luma) {
     uint8_t curve[256];
     imgLogToneLut(curve, 1.6, 224.0);
-    luma->create(guideY.size(), CV_8UC1);
+    *luma = newImage(guideY.size(), CV_8UC1);
     for (int32_t y = 0; y < guideY.rows; ++y) {
         const uint8_t* in = guideY.ptr<uint8_t>(y);
         uint8_t* out = luma->ptr<uint8_t>(y);
@@ -181,7 +182,7 @@ uint32_t bilatRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Ma
 uint32_t dispRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Mat& confidence, cv::Mat* disparity) {
     return guarded([&]() -> uint32_t {
         bilatRefine(pool, solver, confidence, disparity);  // without memory for it the map stays as it is: go on
-        cv::Mat median(disparity->size(), CV_8UC1);
+        cv::Mat median = newImage(disparity->size(), CV_8UC1);
         const uint32_t filtered =
             imgMedianFilter(pool, 8, disparity->data, static_cast<int32_t>(disparity->step[0]), median.data,
                             static_cast<int32_t>(median.step[0]), median.cols, median.rows, 7);

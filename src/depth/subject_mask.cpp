@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "depth/boxes.h"
 #include "depth/guided_filter.h"
 #include "depth/views.h"
 #include "nets/net_runner.h"
@@ -32,8 +33,6 @@ constexpr uint8_t kToneCurve[256] = {
     247, 248, 248, 249, 250, 250, 251, 251, 252, 252, 253, 253, 253, 254, 254, 254, 254, 254, 254, 254, 255, 255,
     255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
 };
-
-int32_t clockwiseAngle(uint32_t faceCode) { return faceCode == 2 ? 90 : faceCode == 3 ? 270 : faceCode == 4 ? 180 : 0; }
 
 // Small regions are enlarged.
 cv::Mat toSquare(const cv::Mat& region, int32_t side) {
@@ -94,7 +93,7 @@ void dispStartMaskNet(RefocusEngine* engine, const ImageDesc* main, MaskNetTask*
         dispSubjectRect(capture.detectorRects, capture.detectorCount, {engine->workWidth, engine->workHeight}, half);
     task->wholePicture = task->region.empty();
     if (task->wholePicture) task->region = {{0, 0}, half};
-    task->faceAngle = clockwiseAngle(capture.faceValues[0]);
+    task->faceAngle = dispUprightAngle(capture.faceValues[0]);
     task->uprightAngle = (task->faceAngle + orientation) % 360;
     task->pool = engine->poolSingle.get();
     task->taskId = parallelEnginePostTask(

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/color_bands.h"
+#include "platform/large_memory.h"
 #include "platform/resize.h"
 #include "platform/rotate.h"
 #include "platform/scale.h"
@@ -46,7 +47,7 @@ uint32_t resizeChroma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
 }  // namespace
 
 uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H) {
-    luma->create(H, W, CV_8UC1);
+    *luma = newImage({W, H}, CV_8UC1);
     return resizeLuma(pool, cv::Mat(image.height, image.width, CV_8UC1, image.plane[0], image.pitch[0]), luma);
 }
 
@@ -55,14 +56,14 @@ uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* 
     if (!isSemiPlanar420(main.format)) return QVX_UNSUPPORTED;
     uint32_t status = dispPrepareLuma(pool, main, luma, W, H);
     if (status != QVX_OK) return status;
-    chroma->create(H / 2, W / 2, CV_8UC2);
+    *chroma = newImage({W / 2, H / 2}, CV_8UC2);
     status =
         resizeChroma(pool, cv::Mat(main.height / 2, main.width / 2, CV_8UC2, main.plane[1], main.pitch[1]), chroma);
     if (status != QVX_OK) return status;
     if (main.format == PIXFMT_NV12) imgSwapChromaBands(pool, kBands, chroma);
     if (!colour) return QVX_OK;
 
-    colour->create(H, W, CV_8UC3);
+    *colour = newImage({W, H}, CV_8UC3);
     ImageDesc from = {}, to = {};
     imgDescNV21FromPlanes(&from, luma->data, static_cast<int32_t>(luma->step[0]), chroma->data,
                           static_cast<int32_t>(chroma->step[0]), H, W);

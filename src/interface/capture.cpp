@@ -1,4 +1,6 @@
 // The disparity call: one capture goes in, and its map stays in the engine.
+#include <algorithm>
+
 #include "depth/pipeline.h"
 #include "interface/still_context.h"
 #include "platform/status.h"
@@ -23,7 +25,10 @@ void fitCalibration(StillContext& context, const ImageDesc& main, const ImageDes
                                float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
 }
 
-bool hasFaces(const DisparityParam& param) { return param.faceCount >= 1 && param.faces && param.faceValues; }
+// Whatever the count says, an app's arrays need not hold more than the first 16.
+int32_t usedFaces(const DisparityParam& param) {
+    return param.faces && param.faceValues ? std::clamp(param.faceCount, 0, 16) : 0;
+}
 
 // Only captures with faces ask where the subjects are. The first face tells how to turn the picture upright.
 void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValue) {
@@ -34,7 +39,7 @@ void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValu
 
 // Makes the portrait mask of a capture with faces. A mask that fails is no failure: the capture gets a map instead.
 void makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
-    if (main.width < 1 || main.height < 1 || !hasPlanes(main) || param.faceCount > 10) return;
+    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return;
     ImageDesc& mask = context.maskImage;
     if (mask.width != main.width || mask.height != main.height) {
         mask = {};
@@ -42,7 +47,7 @@ void makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
         context.maskPixels = Buffer<uint8_t>(size_t(main.width) * size_t(main.height));
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
-    const PortraitFaceInfo faces = {param.faceCount, param.faces, nullptr, 0};
+    const PortraitFaceInfo faces = {usedFaces(param), param.faces, nullptr, 0};
     context.maskReady = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
 }
 
@@ -50,15 +55,9 @@ DisparityRequest requestFor(StillContext& context, const DisparityParam& param) 
     DisparityRequest request = {};
     request.orientation = param.orientation;
     request.viewAngle = param.viewAngle;
-    if (hasFaces(param)) {
-        request.faces = param.faces;
-        request.faceValues = reinterpret_cast<uint32_t*>(param.faceValues);
-        request.faceCount = param.faceCount;
-    }
+    request.faces = {param.faces, reinterpret_cast<uint32_t*>(param.faceValues), usedFaces(param)};
     SubjectBoxes& subject = context.detectorResult;
-    request.detectorBoxes = subject.boxes;
-    request.detectorValues = reinterpret_cast<uint32_t*>(subject.values);
-    request.detectorCount = subject.count;
+    request.detected = {subject.boxes, reinterpret_cast<uint32_t*>(subject.values), subject.count};
     return request;
 }
 
@@ -76,10 +75,10 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
         else
             param->viewAngle = handle->viewAngle;
 
-        if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && hasFaces(*param))
+        if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && usedFaces(*param) > 0)
             findSubjects(*handle, *main, param->faceValues[0]);
         fitCalibration(*handle, *main, *aux);
-        if (handle->effectMode == QVX_EFFECT_PORTRAIT && hasFaces(*param)) {
+        if (handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0) {
             makePortraitMask(*handle, *main, *param);
             if (handle->maskReady) return uint32_t(QVX_OK);
         }

@@ -1,8 +1,8 @@
 // The life of a handle and its settings.
 #include "calib/calibration_data.h"
 #include "interface/still_context.h"
-#include "nets/gpu_trial.h"
 #include "nets/net_runner.h"
+#include "platform/large_memory.h"
 #include "platform/status.h"
 
 namespace {
@@ -42,7 +42,7 @@ uint32_t QVX_BKIM_Uninit(StillContext** handle) {
     if (!handle) return QVX_OK;
     delete *handle;
     *handle = nullptr;
-    stopGpuTrials();
+    MMemTrim();
     return QVX_OK;
 }
 

@@ -5,6 +5,7 @@
 #include "calib/calibration_data.h"
 #include "calib/rectify_calib.h"
 #include "interface/video_context.h"
+#include "platform/large_memory.h"
 #include "platform/status.h"
 
 namespace {
@@ -45,6 +46,7 @@ uint32_t QVX_BKVD_Uninit(VideoContext** handle) {
     if (!handle) return QVX_OK;
     delete *handle;
     *handle = nullptr;
+    MMemTrim();
     return QVX_OK;
 }
 

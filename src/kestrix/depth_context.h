@@ -58,7 +58,7 @@ struct KxDepthContext {
     int32_t workWidth = 0, workHeight = 0, workFactor = 1;
     int32_t rectifiedWidth = 0, rectifiedHeight = 0;
     int32_t jobWidth = 0, jobHeight = 0;
-    int32_t rescaleFlag = 0;  // 1 when the rectified size is far from the work size
+    int32_t rescaleFlag = 0;  // 1: the rectified view has a size and a shape of its own, and its map is warped back
 
     // ---- The job ----
     std::atomic<uint32_t> jobFinished{1};  // 0 while a job runs; the worker's last write
@@ -86,7 +86,7 @@ struct KxDepthContext {
     float rotationScaleA = 0, rotationScaleB = 0;
     std::vector<float> mainBaseX, mainBaseY, auxBaseX, auxBaseY;  // rectified pixel to camera frame
     std::vector<float> mainJobX, mainJobY, auxJobX, auxJobY;      // job pixel to camera frame
-    std::vector<float> warpX, warpY;                              // rectified pixel to work image
+    std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled
     std::vector<uint8_t> auxMask;
 
     uint64_t rectifyFlag = 1;  // 1: the next frame measures the rectification

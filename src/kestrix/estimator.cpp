@@ -8,6 +8,7 @@
 #include "calib/rectify_maps.h"
 #include "kestrix/depth_context.h"
 #include "kestrix/frame_process.h"
+#include "kestrix/remap_tables.h"
 #include "nets/net_runner.h"
 #include "platform/status.h"
 
@@ -16,7 +17,7 @@ namespace {
 constexpr int kSmallestSide = 9, kLargestSide = 16000;
 constexpr int kSmallestWorkSide = 4;
 constexpr int kRectifyCode = 38;
-constexpr int kNearlyWorkSize = 9;  // pixels by which a rectified side may differ and still count as the work size
+constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
 
 bool isFrameSize(int32_t width, int32_t height) {
     return width >= kSmallestSide && width <= kLargestSide && height >= kSmallestSide && height <= kLargestSide;
@@ -53,8 +54,9 @@ void allocatePlanes(KxDepthContext* ctx) {
     const size_t rectified = size_t(ctx->rectifiedWidth) * ctx->rectifiedHeight;
     const size_t work = size_t(ctx->workWidth) * ctx->workHeight;
     for (auto* map : {&ctx->mainBaseX, &ctx->mainBaseY, &ctx->auxBaseX, &ctx->auxBaseY, &ctx->mainJobX, &ctx->mainJobY,
-                      &ctx->auxJobX, &ctx->auxJobY, &ctx->warpX, &ctx->warpY})
+                      &ctx->auxJobX, &ctx->auxJobY})
         map->assign(rectified, 0.0f);
+    for (auto* map : {&ctx->warpX, &ctx->warpY}) map->assign(ctx->rescaleFlag ? work : 0, 0.0f);
     for (auto* plane : {&ctx->mainJobPlane, &ctx->auxJobPlane, &ctx->jobMap, &ctx->mapFrameMap, &ctx->carriedMap,
                         &ctx->mapFrameLuma, &ctx->launchLuma, &ctx->luma, &ctx->previousBlockMap})
         plane->assign(rectified, 200);
@@ -80,6 +82,14 @@ void allocatePlanes(KxDepthContext* ctx) {
                          ctx->workWidth);
 }
 
+// Straight lines stay straight in the main camera's frames.
+bool isStraight(const RectifyCalib& calib) {
+    const RectifyCamera& lens = calib.cameraA;
+    const float* more = calib.extraRadialA;
+    const float terms[] = {lens.k1, lens.k2, lens.k3, more[0], more[1], more[2]};
+    return std::all_of(std::begin(terms), std::end(terms), [](float k) { return k == 0; });
+}
+
 void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
     RectifyMapsArgs args;
     args.mainW = ctx->mainWidth, args.mainH = ctx->mainHeight;
@@ -101,11 +111,8 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
         return;
     }
     tables ? caliRectifyMapsDistB(args, &result) : caliRectifyMapsPlainB(args, &result);
-    if (tables)
-        caliDistortionScale(args.rectW, args.rectH, ctx->warpX.data(), ctx->warpY.data(), &result, ctx->mainDistortion,
-                            0);
-    else
-        caliWarpByMatrix(args.rectW, args.rectH, ctx->warpX.data(), ctx->warpY.data(), &result);
+    kxBuildWarpMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), args.rectW, args.rectH,
+                    float(args.mainW) / float(args.workW), ctx->warpX.data(), ctx->warpY.data(), args.workW, args.workH);
     // In degrees until kxDepthSetImageDegree makes a quarter turn of it.
     ctx->orientationCode = static_cast<int32_t>(result.rectAngle + 0.5f);
 }
@@ -169,7 +176,9 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
         const bool usable = caliStereoRectify(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
         ctx->rectifiedWidth = static_cast<int32_t>(width);
         ctx->rectifiedHeight = static_cast<int32_t>(height);
-        ctx->rescaleFlag = usable && (std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
+        // Of a curved view the map has to be bent back, however alike the sizes are.
+        ctx->rescaleFlag = usable && (ctx->distortionFlag == 1 || !isStraight(calib) ||
+                                      std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
                                       std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
         if (!ctx->rescaleFlag) {
             ctx->rectifiedWidth = ctx->workWidth;

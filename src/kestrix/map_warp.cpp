@@ -6,8 +6,6 @@
 #include <cstring>
 #include <type_traits>
 
-#include "calib/splat.h"
-
 namespace {
 
 // Walks the destination's rows; pixel(x, X, Y, Z) gets running sums of the homogeneous position.
@@ -37,16 +35,6 @@ inline uint8_t interpolate(const uint8_t* p, int64_t pitch, int n, int fx, int f
     const uint8_t* q = p + pitch;
     const int top = 4096 * p[0] + fx * (p[n] - p[0]), bottom = 4096 * q[0] + fx * (q[n] - q[0]);
     return static_cast<uint8_t>((top + static_cast<int>(int64_t(bottom - top) * fy >> 12)) >> 12);
-}
-
-// Empty pixels at both ends of a line take the value next to them.
-void fillEnds(uint8_t* line, int64_t step, int count) {
-    int first = 0, last = count - 1;
-    while (first < count && !line[first * step]) ++first;
-    if (first == count) return;
-    while (!line[last * step]) --last;
-    for (int i = 0; i < first; ++i) line[i * step] = line[first * step];
-    for (int i = last + 1; i < count; ++i) line[i * step] = line[last * step];
 }
 
 }  // namespace
@@ -118,17 +106,15 @@ void kxDepthPostProcess(KxDepthContext* ctx) {
                             &ctx->mainHomography, 1, 0, 0, nullptr);
         return;
     }
-    // The warp maps belong to the rectified image, which is not as large as the output.
-    std::vector<uint8_t> rectified(size_t(ctx->rectifiedWidth) * ctx->rectifiedHeight);
-    kxWarpPerspectiveU8(map, width, width, height, rectified.data(), ctx->rectifiedWidth, ctx->rectifiedWidth,
-                        ctx->rectifiedHeight, &ctx->mainHomography, 1, 0, 0, nullptr);
-    for (uint8_t& value : rectified) value = std::max<uint8_t>(value, 1);  // 0 stays what nothing reaches
-    ImageDesc from;
-    imgDescGrayFromPlane(&from, rectified.data(), ctx->rectifiedWidth, ctx->rectifiedHeight, ctx->rectifiedWidth);
-    caliSplatInverse(&from, &out, ctx->warpX.data(), ctx->warpY.data());
-    // Some lenses see more than the rectified image holds: the frame's rim has the depth of what lies beside it.
-    for (int x = 0; x < out.width; ++x) fillEnds(out.plane[0] + x, out.pitch[0], out.height);
-    for (int y = 0; y < out.height; ++y) fillEnds(out.plane[0] + int64_t(y) * out.pitch[0], 1, out.width);
+    const int rectW = ctx->rectifiedWidth, rectH = ctx->rectifiedHeight;
+    std::vector<uint8_t> rectified(size_t(rectW) * rectH);
+    kxWarpPerspectiveU8(map, width, width, height, rectified.data(), rectW, rectW, rectH, &ctx->mainHomography, 1, 0, 0,
+                        nullptr);
+    for (size_t i = 0; i < ctx->warpX.size(); ++i) {
+        const int u = fixedPoint(kOne * ctx->warpX[i]), v = fixedPoint(kOne * ctx->warpY[i]);
+        const int x = std::min(u >> 12, rectW - 2), y = std::min(v >> 12, rectH - 2);
+        out.plane[0][i] = interpolate(&rectified[size_t(y) * rectW + x], rectW, 1, u - (x << 12), v - (y << 12));
+    }
 }
 
 void kxDepthPrepareStrides(KxDepthContext* ctx) {

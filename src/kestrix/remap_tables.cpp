@@ -44,6 +44,38 @@ void samplePosition(const BaseTables& t, float X, float Y, int low, float* outX,
 
 }  // namespace
 
+void kxBuildWarpMaps(const float* baseX, const float* baseY, int32_t bw, int32_t bh, float scale, float* warpX,
+                     float* warpY, int32_t ww, int32_t wh) {
+    constexpr int kMostSteps = 30;
+    constexpr float kExact = 0.02f;  // pixels
+    const BaseTables base = {baseX, baseY, bw, bh};
+    const float right = static_cast<float>(bw - 1), bottom = static_cast<float>(bh - 1);
+    // One step towards the frame position of (x, y). Both images have one scale, so what is missing there is nearly
+    // the way to go here. Returns how far it went.
+    auto approach = [&](int x, int y, float& u, float& v) {
+        const int x0 = std::min(static_cast<int>(u), bw - 2), y0 = std::min(static_cast<int>(v), bh - 2);
+        float frameX, frameY;
+        sample(base, x0, x0 + 1, y0, u - static_cast<float>(x0), v - static_cast<float>(y0), &frameX, &frameY);
+        const float fromX = u, fromY = v;
+        u = std::max(0.0f, std::min(right, u + static_cast<float>(x) - frameX / scale));
+        v = std::max(0.0f, std::min(bottom, v + static_cast<float>(y) - frameY / scale));
+        return std::max(std::abs(u - fromX), std::abs(v - fromY));
+    };
+    float rowX = right / 2, rowY = bottom / 2;
+    for (int y = 0; y < wh; ++y) {
+        float u = rowX, v = rowY;  // each pixel starts where its neighbour ended
+        for (int x = 0; x < ww; ++x) {
+            // Nothing is known of what lies outside the frame: its rim takes the depth of the pixels beside it.
+            const int insideX = std::clamp(x, 1, ww - 2), insideY = std::clamp(y, 1, wh - 2);
+            for (int step = 0; step < kMostSteps && approach(insideX, insideY, u, v) > kExact; ++step) {
+            }
+            if (x == 0) rowX = u, rowY = v;
+            *warpX++ = u;
+            *warpY++ = v;
+        }
+    }
+}
+
 void kxApplyHomographyToMapsAll(const float* baseX, const float* baseY, float* jobX, float* jobY, int32_t bw,
                                 int32_t bh, int32_t ow, int32_t oh, const double* D) {
     const BaseTables base = {baseX, baseY, bw, bh};

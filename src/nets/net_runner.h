@@ -83,6 +83,6 @@ uint32_t netRunnerCopyBgrImage(MHandle memory, const ImageDesc* src, ImageDesc* 
 // Loader of the video network, on the CPU.
 uint32_t mcLoadCpuSegNet(NetRunner* runner);
 NetLoader mcGetCpuSegNetLoader();
-// Loader of the photo network, on the GPU where there is one. It answers 0 even without a network; runs then fail.
+// Loader of the photo network, which the GPU may take. It is built when it first runs.
 uint32_t mcLoadClSegNet(NetRunner* runner);
 NetLoader mcGetClSegNetLoader();

@@ -27,7 +27,7 @@ uint32_t mcLoadCpuSegNet(NetRunner* runner) {
     std::strcpy(runner->inputName[1], "premask");
     std::strcpy(runner->outputName, "3out");
     runner->net = createCpuNet(videoPersonNet(), {picture, inputNamed("premask", PIXEL_GRAY)});
-    return runner->net ? QVX_OK : QVX_NOT_READY;
+    return runner->net.cpu ? QVX_OK : QVX_NOT_READY;
 }
 
 NetLoader mcGetCpuSegNetLoader() { return mcLoadCpuSegNet; }
@@ -43,7 +43,8 @@ uint32_t mcLoadClSegNet(NetRunner* runner) {
     runner->scale = 255.f;
     std::strcpy(runner->inputName[0], "input_1");
     std::strcpy(runner->outputName, "conv2d_1/BiasAdd");
-    runner->net = createDeviceNet(photoPersonNet, {picture});
+    static GpuNet& net = *new GpuNet{photoPersonNet, {picture}};
+    runner->net.gpu = &net;
     return QVX_OK;
 }
 

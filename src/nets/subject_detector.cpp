@@ -93,10 +93,9 @@ uint32_t mcSuperNetCLCreate(MHandle memory, SuperNetDetector* detector, float ob
         picture.enPixelFormat = PIXEL_RGB;
         picture.pfMean = kMean;
         picture.pfNorm = kScale;
-        record->net = createDeviceNet(subjectNet, {picture});
-        if (record->net) return QVX_OK;
-        platformLog(LOG_PRIORITY_INFO, kLogTag, "mcSuperNetCLCreate: %x \n", 0);
-        return QVX_FAILED;
+        static GpuNet& net = *new GpuNet{subjectNet, {picture}};
+        record->net.gpu = &net;
+        return QVX_OK;
     });
     if (status != QVX_OK) mcSuperNetCLDestroy(memory, detector);
     return status;

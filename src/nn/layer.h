@@ -17,10 +17,12 @@ struct McnnClNet;
 struct McnnLayerUnit {
     virtual ~McnnLayerUnit() = default;
 
-    // Building takes these three steps, in this order. Each throws BadBlob for what cannot be.
+    // Building takes these steps, in this order. Each throws BadBlob for what cannot be.
 
     // Reads the words after the layer code, tensors included.
     virtual void read(DescriptionReader& words) = 0;
+    // All layers are read now: it may take those behind it out of the list, and do their work as well.
+    virtual void join(std::vector<std::unique_ptr<McnnLayerUnit>>& layers, size_t place) {}
     // Checks that the output that the description declares is the one that the layer makes of its inputs.
     virtual void checkOutput() {}
     // Reads the layer's entry of the weight blob.
@@ -57,11 +59,18 @@ protected:
 constexpr uint32_t kLayerCodes = 0x5500;
 constexpr uint32_t kInputImageCode = 0x550A;
 
+// In the tables of kinds: the function that makes a layer. It stands in the kind's own file.
+#define MADE_BY(create)                                 \
+    [] {                                                \
+        extern std::unique_ptr<McnnLayerUnit> create(); \
+        return create();                                \
+    }
+
 // What is logged when a step of building fails, with the layer's number or the status.
 struct LayerMessages {
-    const char* readFailed;
-    const char* weightsFailed;
-    const char* outputFailed;
+    const char* readFailed = "Layer Init Err: %x \n";
+    const char* weightsFailed = "Param Set Err: %x \n";
+    const char* outputFailed = "Output Img Err: %x \n";
 };
 const LayerMessages& layerMessages(uint32_t code);
 

@@ -80,6 +80,8 @@ int64_t mcCreateModelProto(const float* proto, int64_t protoWords, const ModelFo
     if (words.position() != marker) refuse(MCNN_BAD_DESCRIPTION, "Words are left after the last layer\n");
     if (model.pstLayerUnitHead.empty() || model.pstLayerUnitHead.front()->enLayerCode != kInputImageCode)
         throw BadBlob{MCNN_NO_INPUT_LAYER};
+    auto& layers = model.pstLayerUnitHead;
+    for (size_t i = 0; i < layers.size(); ++i) layers[i]->join(layers, i);
     return tables.position();
 }
 

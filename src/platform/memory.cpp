@@ -1,5 +1,8 @@
 // Heap blocks with the alignment that vector code and huge pages want, and managers that hand out
 // pieces of a caller's block.
+//
+// A first capture touches a hundred megabytes, and meeting them 4 KB at a time takes longer than all its filters. So
+// the heap's larger blocks are pieces of one range of huge pages, which the library keeps from call to call.
 #include "platform/memory.h"
 
 #include <cstdint>
@@ -8,7 +11,10 @@
 #include <map>
 #include <mutex>
 
+#include "platform/large_memory.h"
+
 #if defined(__linux__)
+#include <pthread.h>
 #include <sys/mman.h>
 #endif
 
@@ -17,15 +23,22 @@ namespace {
 constexpr size_t kAlign = 64;
 constexpr size_t kHugePage = size_t(2) << 20;
 constexpr size_t kHugeFrom = size_t(4) << 20;
+constexpr size_t kReservedFrom = size_t(256) << 10;  // up to kHugeFrom; others come from the C library
+#if defined(__SANITIZE_ADDRESS__)
+constexpr size_t kReserve = 0;  // each block has guards of its own
+#else
+constexpr size_t kReserve = size_t(256) << 20;  // addresses; their pages come when they are needed
+#endif
 
 void* heapAlloc(size_t size) {
     if (size > SIZE_MAX / 2) return nullptr;
     const bool huge = size >= kHugeFrom;
+    if (huge) size = (size + kHugePage - 1) & ~(kHugePage - 1);
     void* block = nullptr;
     if (posix_memalign(&block, huge ? kHugePage : kAlign, size ? size : 1) != 0) return nullptr;
 #if defined(MADV_HUGEPAGE)
     // First touch of 4 KB pages costs more than most filters that run over them.
-    if (huge) madvise(block, size & ~(kHugePage - 1), MADV_HUGEPAGE);
+    if (huge) madvise(block, size, MADV_HUGEPAGE);
 #endif
     return block;
 }
@@ -36,8 +49,8 @@ public:
         const uintptr_t start = reinterpret_cast<uintptr_t>(block);
         const uintptr_t first = (start + kAlign - 1) & ~uintptr_t(kAlign - 1);
         begin_ = start;
-        end_ = start + size;
-        if (block && first < end_) free_[first] = end_ - first;
+        end_ = block ? start + size : start;
+        if (first < end_) free_[first] = end_ - first;
     }
 
     ~Manager() {
@@ -46,6 +59,21 @@ public:
     }
 
     void* alloc(size_t size) {
+        if (void* piece = take(size)) return piece;
+        void* block = heapAlloc(size);
+        if (!block) return nullptr;
+        try {
+            std::lock_guard<std::mutex> lock(mutex_);
+            used_.emplace(reinterpret_cast<uintptr_t>(block), size);
+        } catch (...) {
+            std::free(block);
+            throw;
+        }
+        return block;
+    }
+
+    // A piece of the block; null when none is large enough.
+    void* take(size_t size) {
         if (size > SIZE_MAX / 2) return nullptr;
         const size_t need = size ? (size + kAlign - 1) & ~(kAlign - 1) : kAlign;
         std::lock_guard<std::mutex> lock(mutex_);
@@ -63,15 +91,7 @@ public:
             }
             return reinterpret_cast<void*>(at);
         }
-        void* block = heapAlloc(size);
-        if (!block) return nullptr;
-        try {
-            used_.emplace(reinterpret_cast<uintptr_t>(block), size);
-        } catch (...) {
-            std::free(block);
-            throw;
-        }
-        return block;
+        return nullptr;
     }
 
     // Destructors call this: it moves the books' entries and never needs memory itself.
@@ -99,20 +119,49 @@ public:
         free_.insert(std::move(piece));
     }
 
-private:
     bool inside(uintptr_t at) const { return at >= begin_ && at < end_; }
 
+    // What lies in the free pieces is lost; the system gets their pages.
+    void trim() {
+        std::lock_guard<std::mutex> lock(mutex_);
+#if defined(MADV_DONTNEED)
+        for (const auto& [at, size] : free_) {
+            const uintptr_t first = (at + kHugePage - 1) & ~(kHugePage - 1), end = (at + size) & ~(kHugePage - 1);
+            if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_DONTNEED);
+        }
+#endif
+    }
+
+    void lock() { mutex_.lock(); }
+    void unlock() { mutex_.unlock(); }
+
+private:
     std::mutex mutex_;
     uintptr_t begin_ = 0, end_ = 0;
     std::map<uintptr_t, size_t> free_, used_;
 };
 
+// Where the heap's larger blocks lie. It lasts as long as the process: threads may still be at work when that ends.
+Manager& reserve() {
+    static Manager* const made = [] {
+        auto* manager = new Manager(kReserve ? heapAlloc(kReserve) : nullptr, kReserve);
+#if defined(__linux__)
+        // A child that is forked in the middle of a capture may go on to use the library.
+        pthread_atfork([] { reserve().lock(); }, [] { reserve().unlock(); }, [] { reserve().unlock(); });
+#endif
+        return manager;
+    }();
+    return *made;
+}
+
 }  // namespace
 
 void* MMemAlloc(MHandle manager, size_t size) {
-    if (!manager) return heapAlloc(size);
     try {
-        return static_cast<Manager*>(manager)->alloc(size);
+        if (manager) return static_cast<Manager*>(manager)->alloc(size);
+        Manager& large = reserve();
+        void* piece = size >= kReservedFrom && size < kHugeFrom ? large.take(size) : nullptr;
+        return piece ? piece : heapAlloc(size);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -122,9 +171,13 @@ void MMemFree(MHandle manager, void* block) {
     if (!block) return;
     if (manager)
         static_cast<Manager*>(manager)->release(block);
+    else if (reserve().inside(reinterpret_cast<uintptr_t>(block)))
+        reserve().release(block);
     else
         std::free(block);
 }
+
+void MMemTrim() { reserve().trim(); }
 
 void MMemSet(void* block, int value, size_t size) {
     if (size) std::memset(block, value, size);

@@ -122,7 +122,7 @@ struct ParallelEngine {
     uint32_t nextId = 0;
     const pid_t process = getpid();
 
-    // A forked child has the pool, but none of its threads.
+    // A forked child has the pool, but none of its threads: there it takes no work.
     bool inChild() const { return getpid() != process; }
 
     bool hasNews() const { return pending || stop; }
@@ -195,7 +195,7 @@ private:
 };
 
 void stopAndFree(ParallelEngine* pool) {
-    if (pool->inChild()) return;  // its threads' locks can't be freed
+    if (pool->inChild()) return;  // threads that are gone may still hold its locks
     {
         std::lock_guard<std::mutex> lock(pool->mutex);
         pool->stop = true;
@@ -285,6 +285,10 @@ uint32_t parallelEngineThreadCount(ParallelEngine* pool) {
 }
 
 void detail::runBandsOn(ParallelEngine* pool, int count, void (*band)(void*, int), void* body) {
+    if (pool->inChild()) {
+        for (int i = 0; i < count; ++i) band(body, i);
+        return;
+    }
     BandJob job;
     job.band = band;
     job.body = body;

@@ -17,8 +17,9 @@ ParallelEngine* parallelEngineCreate(MHandle memory, uint32_t threads);
 // Joins the workers; tasks still pending are dropped. 0; -1 for a null pool, -3 when already stopping.
 int32_t parallelEngineDestroy(ParallelEngine* pool);
 
-// Queues fn(arg) and returns its id; -4 while 32 tasks are pending, -1 for a null pool. Every id is
-// waited for exactly once, and arg stays valid until then. An exception ends in the worker.
+// Queues fn(arg) and returns its id; -4 while 32 tasks are pending, -1 for a null pool and in a forked
+// child, which has no workers. Every id is waited for exactly once, and arg stays valid until then. An
+// exception ends in the worker.
 int32_t parallelEnginePostTask(ParallelEngine* pool, ParallelEngineFn fn, void* arg);
 
 // Returns when the task has finished: 0, or -1 for a null pool.

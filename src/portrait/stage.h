@@ -1,4 +1,8 @@
 // Stages of many steps that end at the first one that fails.
+//
+// How errors travel through the portrait road: every function answers a status. Within a stage, check(...) around a
+// call ends the stage when that fails; the functions of tv throw tv::ErrorCode, and OpenCV and the allocator their own
+// exceptions. steps() and maskStage() turn all of them into a status again, so nothing is thrown beyond a stage.
 #pragma once
 
 #include "portrait/mask_image.h"

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <opencv2/imgproc.hpp>
 
+#include "platform/large_memory.h"
 #include "stereo/image_filters.h"
 #include "stereo/parallel_items.h"
 
@@ -28,7 +29,7 @@ Reach reachOf(const cv::Size& second, const cv::Rect& roi, const DisparityRange&
 
 // Rows with columns to be made up beside them.
 cv::Mat_<uint8_t> widePlane(int rows, int cols, const Reach& reach) {
-    return cv::Mat_<uint8_t>(rows, reach.missingLeft + cols + reach.missingRight);
+    return newImage({reach.missingLeft + cols + reach.missingRight, rows}, CV_8U);
 }
 
 // Makes up columns on both sides of a row, which begins at `first`.

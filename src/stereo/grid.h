@@ -5,6 +5,7 @@
 #include <opencv2/core.hpp>
 #include <vector>
 
+#include "platform/large_memory.h"
 #include "stereo/level_params.h"
 
 struct StereoGrid {
@@ -34,8 +35,8 @@ struct GridImage {
     cv::Mat_<uint8_t> gray;         // the luma
 
     void create(int rows, int cols) {
-        for (cv::Mat_<uint8_t>& channel : channels) channel.create(rows, cols);
-        gray.create(rows, cols);
+        for (cv::Mat_<uint8_t>& channel : channels) channel = newImage({cols, rows}, CV_8U);
+        gray = newImage({cols, rows}, CV_8U);
     }
 };
 // Fills the rows [first, end) of an image of the grid's size.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/large_memory.h"
 #include "stereo/image_filters.h"
 #include "stereo/parallel_items.h"
 #include "stereo/speckles.h"
@@ -12,8 +13,8 @@ PreparedViews stereoPrepareViews(const LevelRun& run) {
     const cv::Mat_<uint8_t>&main = run.views.main, &second = run.views.second;
     PreparedViews p;
     p.image.create(r.grid.rows, r.grid.cols);
-    r.mainMean.create(main.size());
-    cv::Mat_<uint8_t> secondMean(second.size());
+    r.mainMean = newImage(main.size(), CV_8U);
+    cv::Mat_<uint8_t> secondMean = newImage(second.size(), CV_8U);
     runTogether(run.pool, {{main.rows, [&](int first, int end) { stereoBoxMean3(main, first, end, &r.mainMean); }},
                            {second.rows, [&](int first, int end) { stereoBoxMean3(second, first, end, &secondMean); }},
                            {r.grid.rows,

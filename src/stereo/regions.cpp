@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/large_memory.h"
 #include "stereo/image_filters.h"
 #include "stereo/region_volume.h"
 
@@ -149,7 +150,7 @@ cv::Mat_<uint8_t> stereoArmAggregate(ParallelEngine* pool, const cv::Mat_<uint8_
             row[x] = static_cast<uint8_t>(strength < 3 ? 0 : strength);
         }
     };
-    cv::Mat_<uint8_t> texture(rows, cols);
+    cv::Mat_<uint8_t> texture = newImage(gray.size(), CV_8U);
     sumRegions(pool, arms, kShorten, strengths, [&](int y, int first, int end, const uint32_t* words) {
         uint8_t* out = texture[y] + first;
         for (int i = 0; i < end - first; ++i) {

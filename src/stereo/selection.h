@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 
+#include "platform/large_memory.h"
 #include "stereo/features.h"
 #include "stereo/grid.h"
 
@@ -22,7 +23,9 @@ struct DisparityPlanes {
     cv::Mat_<int16_t> checked;      // the same with marks
     cv::Mat_<uint16_t> confidence;  // 0 to 16384
     DisparityPlanes() = default;
-    DisparityPlanes(int rows, int cols) : raw(rows, cols), checked(rows, cols), confidence(rows, cols) {}
+    DisparityPlanes(int rows, int cols)
+        : raw(newImage({cols, rows}, CV_16S)), checked(newImage({cols, rows}, CV_16S)),
+          confidence(newImage({cols, rows}, CV_16U)) {}
 };
 
 // How far the best cost stands out from the second best. A cost of 0 gives 0.

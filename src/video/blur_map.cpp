@@ -13,6 +13,11 @@ uint8_t* rowOf(ImageDesc* image, int y) { return image->plane[0] + int64_t(y) * 
 
 int rounded(double value) { return saturateToInt<int>(value + 0.5); }
 
+uint8_t towards(uint8_t from, uint8_t to, uint8_t step) {
+    return to > from ? uint8_t(from + std::min(uint8_t(to - from), step))
+                     : uint8_t(from - std::min(uint8_t(from - to), step));
+}
+
 }  // namespace
 
 uint32_t bkvdSampleFocusPoint(const ImageDesc* map, int32_t x, int32_t y, float scale) {
@@ -75,13 +80,23 @@ void bkvdApplyLut(const ImageDesc* src, ImageDesc* dst, const uint8_t table[256]
     }
 }
 
-void bkvdBlendMapTemporal(ImageDesc* current, const ImageDesc* previous, float factor) {
+void bkvdBlendMapTemporal(ImageDesc* current, const ImageDesc* previous, float factor, uint8_t step) {
     const uint16_t a = uint16_t(factor * 128), b = uint16_t(128 - a);
     const int width = current->width;
     for (int y = 0; y < current->height; ++y) {
         uint8_t* now = rowOf(current, y);
         const uint8_t* before = rowOf(previous, y);
-        for (int x = 0; x < width; ++x) now[x] = uint8_t(uint16_t(a * now[x] + b * before[x] + 64) >> 7);
+        for (int x = 0; x < width; ++x)
+            now[x] = towards(before[x], uint8_t(uint16_t(a * now[x] + b * before[x] + 64) >> 7), step);
+    }
+}
+
+void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t amount, uint8_t step, ImageDesc* share) {
+    const int width = map->width;
+    for (int y = 0; y < map->height; ++y) {
+        const uint8_t* blur = rowOf(map, y);
+        uint8_t* out = rowOf(share, y);
+        for (int x = 0; x < width; ++x) out[x] = towards(out[x], blur[x] > threshold ? amount : uint8_t(0), step);
     }
 }
 

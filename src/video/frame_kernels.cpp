@@ -138,16 +138,29 @@ void mixPairs(const uint8_t* sharp, const uint8_t* blurred, const uint8_t* map, 
     }
 }
 
-// One row of output luma: two pixels for each value of the map. In place, sharp pixels stay what they are.
+// own where the share is 0, refocused where it is 255, both exactly. The result's upper byte counts.
+inline uint16_t mixShare(uint32_t own, uint32_t refocused, uint8_t share) {
+    const uint16_t s = uint16_t(share + (share >> 7));  // 0 .. 256
+    return uint16_t(refocused * s + own * (256 - s) + 128);
+}
+
+// One row of output luma: two pixels for each share.
 template <bool InPlace>
-void putLuma(const uint8_t* __restrict enlarged, const uint8_t* __restrict map, int threshold, const uint8_t* sharp,
-             int width, uint8_t* out) {
+void putLuma(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* sharp, int width,
+             uint8_t* out) {
     for (int x = 0; x < width; ++x) {
-        const uint16_t keep = map[x] <= threshold ? 0xFFFF : 0;
-        const uint32_t own = loadPair((InPlace ? out : sharp) + 2 * x);
-        const uint16_t both = uint16_t((own & keep) | (loadPair(enlarged + 2 * x) & uint16_t(~keep)));
+        const uint32_t own = loadPair((InPlace ? out : sharp) + 2 * x), refocused = loadPair(enlarged + 2 * x);
+        const uint16_t first = mixShare(own & 255, refocused & 255, shares[x]);
+        const uint16_t second = mixShare(own >> 8, refocused >> 8, shares[x]);
+        const uint16_t both = uint16_t(first >> 8 | (second & 0xFF00));
         std::memcpy(out + 2 * x, &both, 2);
     }
+}
+
+// Mixes a plane's own samples into every Step-th one of a refocused row.
+template <int Step>
+void mixOwn(const uint8_t* own, int count, uint8_t share, uint8_t* __restrict refocused) {
+    for (int x = 0; x < count; ++x) refocused[Step * x] = uint8_t(mixShare(own[x], refocused[Step * x], share) >> 8);
 }
 
 void splitPairs(const uint8_t* pairs, int count, uint8_t* __restrict first, uint8_t* __restrict second) {
@@ -196,7 +209,7 @@ struct Output {
     VideoEngine* engine;
     const ImageDesc* main;
     ImageDesc* out;
-    int threshold;
+    uint8_t chromaShare;
 
     void luma(Band band, uint8_t* lines) const {
         const VideoImage &sharp = engine->halfSharp, &map = engine->halfBlurMap;
@@ -208,7 +221,7 @@ struct Output {
         auto put = [&](int y, const uint8_t* enlarged) {
             uint8_t* row = out->plane[0] + int64_t(y) * out->pitch[0];
             const uint8_t* own = main->plane[0] + int64_t(y) * main->pitch[0];
-            (inPlace ? putLuma<true> : putLuma<false>)(enlarged, map.row(y / 2), threshold, own, width, row);
+            (inPlace ? putLuma<true> : putLuma<false>)(enlarged, engine->refocusedLuma.row(y / 2), own, width, row);
             if (oddWidth) row[2 * width] = enlarged[2 * width - 1];
         };
         // Output rows lie in pairs between the rows of the half-size picture, one above the first and below the last.
@@ -241,11 +254,20 @@ struct Output {
         };
         auto put = [&](int y, uint8_t* enlarged) {
             if (outPairs > 2 * pairs) std::copy_n(enlarged + 4 * pairs - 2, 2, enlarged + 4 * pairs);
-            uint8_t* first = out->plane[1] + int64_t(y) * out->pitch[1];
-            if (out->format == PIXFMT_YV12)
-                splitPairs(enlarged, outPairs, first, out->plane[2] + int64_t(y) * out->pitch[2]);
+            auto rowOf = [y](const ImageDesc* image, int plane) {
+                return image->plane[plane] + int64_t(y) * image->pitch[plane];
+            };
+            const bool planar = out->format == PIXFMT_YV12;
+            if (chromaShare < 255 && planar) {
+                mixOwn<2>(rowOf(main, 1), outPairs, chromaShare, enlarged);
+                mixOwn<2>(rowOf(main, 2), outPairs, chromaShare, enlarged + 1);
+            } else if (chromaShare < 255) {
+                mixOwn<1>(rowOf(main, 1), 2 * outPairs, chromaShare, enlarged);
+            }
+            if (planar)
+                splitPairs(enlarged, outPairs, rowOf(out, 1), rowOf(out, 2));
             else
-                std::copy_n(enlarged, 2 * outPairs, first);
+                std::copy_n(enlarged, 2 * outPairs, rowOf(out, 1));
         };
         const int first = band.first(height), end = band.end(height);
         if (first >= end) return;
@@ -268,6 +290,8 @@ void bkvdAllocFrameImages(VideoEngine* engine, int32_t width, int32_t height) {
     engine->quarterSharp = bkvdAllocImage(width / 4, height / 4, PIXFMT_NV21);
     engine->quarterBlurred = bkvdAllocImage(width / 4, height / 4, PIXFMT_NV21);
     engine->halfBlurMap = bkvdAllocImage(width / 2, height / 2, PIXFMT_GRAY);
+    engine->refocusedLuma = bkvdAllocImage(width / 2, height / 2, PIXFMT_GRAY);
+    std::fill(engine->refocusedLuma.pixels.begin(), engine->refocusedLuma.pixels.end(), 0);
     // A band's: a row of sums for each tap, or eight rows of the half-size picture and a few bytes.
     engine->lineLength = size_t(width) * 5 / 2 + 64;
     engine->lines = Buffer<uint16_t>(engine->lineLength * kMaxBands);
@@ -319,8 +343,8 @@ void bkvdBlurBackground(VideoEngine* engine) {
     });
 }
 
-void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, int32_t threshold, ImageDesc* out) {
-    const Output output = {engine, main, out, std::max(threshold, 1)};
+void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, uint8_t chromaShare, ImageDesc* out) {
+    const Output output = {engine, main, out, chromaShare};
     forBands(engine, engine->halfSharp.desc.height, 16, [&](Band band) {
         auto* lines = reinterpret_cast<uint8_t*>(engine->lines.data() + band.index * engine->lineLength);
         output.luma(band, lines);

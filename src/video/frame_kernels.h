@@ -17,6 +17,6 @@ void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main);
 // Fills quarterBlurred.
 void bkvdBlurBackground(VideoEngine* engine);
 
-// Writes the output from halfSharp, quarterBlurred and halfBlurMap. Where the map is at most the threshold, or 1, luma
-// is main's own. out may be main.
-void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, int32_t threshold, ImageDesc* out);
+// Writes the output from halfSharp, quarterBlurred and halfBlurMap, mixed with main: luma by refocusedLuma, chroma by
+// the one share of the refocused picture, 0 to 255. out may be main.
+void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, uint8_t chromaShare, ImageDesc* out);

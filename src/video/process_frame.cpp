@@ -1,5 +1,6 @@
 // One video frame: collects and starts depth jobs, makes the blur map and renders.
 #include <algorithm>
+#include <cstdlib>
 
 #include "platform/box_mean.h"
 #include "platform/status.h"
@@ -9,9 +10,11 @@
 
 namespace {
 
-// Depth that starts afresh differs a little from what was there: the blur changes over so many frames.
-constexpr int kSettlingFrames = 12;
-constexpr float kSettlingBlend = 0.2f;
+// The blur sets in over so many frames. A film that stands still shows every step, so depth that comes out otherwise,
+// as after a restart, takes as long there. The depth of what moved arrives some frames later: calm begins after that.
+constexpr int kFadeFrames = 30, kCalmFrames = 15;
+constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;
+
 constexpr uint32_t kViewsDontMatch = 0x10002, kNoDepth = 0x10007;
 
 bool anyOf(uint32_t format, std::initializer_list<uint32_t> formats) {
@@ -47,7 +50,8 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     if (!engine->rectifyParamsSet) return QVX_NOT_READY;
     engine->estimator.reset();
     engine->mapToHalf = {};
-    engine->frontValid = engine->newMapReady = engine->previousBlurMapValid = false;
+    engine->frontValid = engine->newMapReady = false;
+    engine->blurredFrames = engine->calmFrames = 0;
     engine->front.spread = -1;
     engine->depthState = engine->lastJobResult = QVX_OK;
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
@@ -85,7 +89,7 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
 
 // A requested restart waits until no job is left; that frame then neither collects nor starts one.
 void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
-    const bool refreshBegins = engine->previousRefresh == 0 && frame.refresh == 1;
+    const bool refreshBegins = engine->previous.refresh == 0 && frame.refresh == 1;
     if (!refreshBegins && !engine->restartRequested) return;
     if (engine->jobId >= 0) {
         frame.refresh = 0;
@@ -94,7 +98,6 @@ void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
     kxDepthReset(engine->estimator.get());
     if (!engine->restartRequested) engine->newMapReady = false;
     engine->restartRequested = false;
-    engine->jobAfresh = true;
 }
 
 void collectJob(VideoEngine* engine) {
@@ -103,13 +106,33 @@ void collectJob(VideoEngine* engine) {
         std::swap(engine->front, engine->back);
         engine->frontValid = true;
         engine->newMapReady = false;
-        if (engine->jobAfresh) engine->settling = kSettlingFrames;
-        engine->jobAfresh = false;
     }
     engine->depthState = engine->lastJobResult;
 }
 
+// Whether anything moved between two frames, or the light changed: that shows in the mean of some part of the picture,
+// and noise doesn't.
+bool moved(const ImageDesc& before, const ImageDesc& now) {
+    constexpr int kParts = 32, kSamples = 8;  // parts across the frame, samples across a part
+    constexpr int kLevels = 4;                // of the mean
+    const int step = std::max(now.width / (kParts * kSamples), 1), size = step * kSamples;
+    auto sumOf = [step](const ImageDesc& image, int left, int top) {
+        int sum = 0;
+        for (int y = 0; y < kSamples; ++y) {
+            const uint8_t* row = image.plane[0] + int64_t(top + y * step) * image.pitch[0] + left;
+            for (int x = 0; x < kSamples; ++x) sum += row[x * step];
+        }
+        return sum;
+    };
+    for (int y = 0; y + size <= now.height; y += size)
+        for (int x = 0; x + size <= now.width; x += size)
+            if (std::abs(sumOf(now, x, y) - sumOf(before, x, y)) > kLevels * kSamples * kSamples)
+                return true;
+    return false;
+}
+
 void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, const VideoFrameParams& frame) {
+    if (engine->calmFrames > 0 && moved(engine->jobMain.desc, *main)) engine->calmFrames = 0;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobMain.desc, main);
     ImageDesc luma = *aux;
     luma.format = PIXFMT_GRAY;
@@ -130,12 +153,6 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
     if (aux) startJob(engine, main, aux, frame);
 }
 
-// The blur map that frames without blur leave behind, so that the next one fades in.
-void keepSharp(VideoEngine* engine) {
-    std::fill(engine->previousBlurMap.pixels.begin(), engine->previousBlurMap.pixels.end(), 0);
-    engine->previousBlurMapValid = true;
-}
-
 // How far radii reach on both sides of the focus.
 struct RadiusRange {
     int focus, above, below, largest;
@@ -150,8 +167,8 @@ RadiusRange radiusRange(const DepthMap& map, int focus) {
     return {focus, reach(above), reach(below), reach(most)};
 }
 
-// Fills halfBlurMap. Ends with this frame's map as the previous one.
-void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const RadiusRange& range) {
+// Fills halfBlurMap, no further than step from the last frame's. Ends with this frame's map as the previous one.
+void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const RadiusRange& range, uint8_t step) {
     ParallelEngine* pool = engine->stripePool.get();
     VideoImage &radius = engine->radiusMap, &smooth = engine->smoothedRadiusMap, &blur = engine->blurMap;
     cv::Mat smoothLuma = smooth.luma(), blurLuma = blur.luma(), half = engine->halfBlurMap.luma();
@@ -163,37 +180,46 @@ void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const Radiu
     for (uint8_t& value : table) value = engine->gammaTable[value];
     bkvdApplyLut(&smooth.desc, &radius.desc, table);
     boxMean(pool, radius.luma(), blurLuma, engine->smoothRadius);
-    if (engine->previousBlurMapValid)
-        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc,
-                             engine->settling > 0 ? kSettlingBlend : engine->blendFactor);
-    engine->settling = std::max(engine->settling - 1, 0);
+    if (engine->blurredFrames > 0)
+        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc, engine->blendFactor, step);
 
     if (engine->mapToHalf.table.empty())
         bkvdUpsamplePlane2x(&blur.desc, &engine->halfBlurMap.desc);
     else
         imgResizeBilinearBands(pool, 8, &blurLuma, &half, &engine->mapToHalf);
     std::swap(engine->blurMap, engine->previousBlurMap);
-    engine->previousBlurMapValid = true;
 }
 
-void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const VideoFrameParams& frame) {
+// For this frame's focus; all 0 when nothing is to be blurred.
+RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const VideoFrameParams& frame) {
     const ImageDesc* map = &engine->front.image.desc;
     const FaceRect& rect = engine->focusRect;
     const bool point = frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width &&
                        frame.focusY < main->height;
     const bool area = std::min({rect.left, rect.top, rect.right, rect.bottom}) >= 0;
-    if (frame.blurLevel < 1 || !engine->frontValid || (!point && !area)) {
-        keepSharp(engine);
-        return bkvdCopyImage(engine->stripePool.get(), dst, main);
-    }
+    if (frame.blurLevel < 1 || !engine->frontValid || (!point && !area)) return {};
     const uint32_t focus = point ? bkvdSampleFocusPoint(map, frame.focusX, frame.focusY, engine->mapScale)
                                  : bkvdSampleFocusRect(map, main->width, main->height, &rect);
-    const RadiusRange range = radiusRange(engine->front, int(focus));
-    if (range.largest == 0) return bkvdCopyImage(engine->stripePool.get(), dst, main);
-    makeBlurMap(engine, frame, range);
+    return radiusRange(engine->front, int(focus));
+}
+
+void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const VideoFrameParams& frame) {
+    const RadiusRange range = chooseRange(engine, main, frame);
+    if (range.largest == 0) {
+        engine->blurredFrames = engine->calmFrames = 0;
+        return bkvdCopyImage(engine->stripePool.get(), dst, main);
+    }
+    const uint8_t step = engine->calmFrames == kCalmFrames ? kCalmStep : kAnyStep;
+    makeBlurMap(engine, frame, range, step);
+    engine->blurredFrames = std::min(engine->blurredFrames + 1, kFadeFrames);
+    engine->calmFrames = std::min(engine->calmFrames + 1, kCalmFrames);
+
+    const uint8_t strength = uint8_t(255 * engine->blurredFrames / kFadeFrames);
+    bkvdFollowThreshold(&engine->halfBlurMap.desc, std::clamp(range.largest / 8, 1, 50), strength, step,
+                        &engine->refocusedLuma.desc);
     bkvdBuildFramePyramid(engine, main);
     bkvdBlurBackground(engine);
-    bkvdUpsampleToOutput(engine, main, std::min(range.largest / 8, 50), dst);
+    bkvdUpsampleToOutput(engine, main, strength, dst);
 }
 
 }  // namespace
@@ -215,10 +241,13 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             endJob(engine);
             const uint32_t status = setUp(engine, main, aux);
             if (status != QVX_OK) return status;
-            engine->previousRefresh = frame.refresh;
+            engine->previous.refresh = frame.refresh;
         }
         updateDepth(engine, main, aux, frame);
-        engine->previousRefresh = frame.refresh;
+        const VideoFrameParams& last = engine->previous;
+        if (frame.focusX != last.focusX || frame.focusY != last.focusY || frame.blurLevel != last.blurLevel)
+            engine->calmFrames = 0;
+        engine->previous = frame;
         render(engine, main, dst, frame);
         return QVX_OK;
     });

@@ -70,6 +70,7 @@ struct VideoEngine {
     VideoImage jobMain, jobAux;  // the pair that the depth job works on
     VideoImage halfSharp, quarterSharp, quarterBlurred;  // chroma pairs in the frame's order
     VideoImage halfBlurMap;       // 0 sharp .. 255 blurred
+    VideoImage refocusedLuma;     // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
     Buffer<uint16_t> lines;       // rows that the bands of a frame are working on
     size_t lineLength = 0;        // a band's share of them
 
@@ -77,7 +78,6 @@ struct VideoEngine {
     DepthMap front, back;  // frames read the front one, the depth job writes the back one
     VideoImage radiusMap, smoothedRadiusMap;
     VideoImage blurMap, previousBlurMap;
-    bool previousBlurMapValid = false;
     float mapScale = 0;  // frame width / map width
     ResizeTables mapToHalf;  // empty when the blur map is exactly half of the half-size frame
 
@@ -87,14 +87,14 @@ struct VideoEngine {
     int32_t launchFocusX = 0, launchFocusY = 0;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
-    bool jobAfresh = false;    // it knows nothing of the maps before
 
     // ---- What frames know of it ----
     bool frontValid = false;
     uint32_t depthState = QVX_OK;  // result of the last collected job
-    uint64_t previousRefresh = 0;
+    VideoFrameParams previous = {};  // of the last frame
     bool restartRequested = false;
-    int32_t settling = 0;  // frames until the blur of a scene that was measured afresh has faded in
+    int32_t blurredFrames = 0;  // in a row, while the blur sets in
+    int32_t calmFrames = 0;     // in a row without motion or another focus, until that counts as calm
 };
 
 // Setters answer 2 for a null engine or a value out of range, and then change nothing.

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <opencv2/core.hpp>
+#include <opencv2/imgproc.hpp>
 #include <utility>
 #include <vector>
 
@@ -47,6 +47,18 @@ bool toRgb(uint32_t frameFormat, std::vector<uint8_t>& pixels) {
     return true;
 }
 
+// Bends the network's view of the frame into the shape of the job planes, where its answer goes.
+void rectify(KxDepthContext& ctx, std::vector<uint8_t>& pixels) {
+    cv::Mat x, y, out;
+    const cv::Size job(ctx.jobWidth, ctx.jobHeight), side(kSide, kSide);
+    cv::resize(cv::Mat(job, CV_32F, ctx.mainJobX.data()), x, side);
+    cv::resize(cv::Mat(job, CV_32F, ctx.mainJobY.data()), y, side);
+    x *= double(kSide) / ctx.mainWidth;
+    y *= double(kSide) / ctx.mainHeight;
+    cv::remap(cv::Mat(side, CV_8UC3, pixels.data()), out, x, y, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    pixels.assign(out.datastart, out.dataend);
+}
+
 // Stands the person upright for the network, or turns the answer back.
 void turn(const cv::Mat& from, int face, bool back, cv::Mat* to) {
     switch (face) {
@@ -64,13 +76,14 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
     job.faceCount = 0;
     job.networkImage.clear();
     const int count = std::min(ctx->faceCount, kKxMaxFaces);
-    if (!ctx->networkHandle || count < 1 || ctx->rescaleFlag || !areAllSmall(ctx->faces, count)) return;
+    if (!ctx->networkHandle || count < 1 || !areAllSmall(ctx->faces, count)) return;
     guarded([&]() -> uint32_t {
         std::vector<uint8_t> pixels(size_t(kSide) * kSide * 3);
         const ImageDesc image = {PIXFMT_BGR24, kSide, kSide, {pixels.data()}, {kSide * 3}};
         const int32_t status =
             kxResizeImage(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide);
         if (status != QVX_OK || !toRgb(main->format, pixels)) return QVX_UNSUPPORTED;
+        if (ctx->rescaleFlag) rectify(*ctx, pixels);
         std::copy_n(ctx->faces, count, job.faces);
         std::copy_n(ctx->faceValues, count, job.faceValues);
         job.faceCount = count;

@@ -21,7 +21,7 @@ void writeMatrix(FILE* file, const KxMatrix3& m) {
     for (int i = 0; i < 9; ++i) std::fprintf(file, i < 8 ? "%.12f " : "%.12f\n", m.data()[i]);
 }
 
-bool isUsable(const KxMatrix3& h) { return h.allFinite() && std::abs(h.determinant()) > 1e-6; }
+bool canBeUndone(const KxMatrix3& h) { return h.allFinite() && std::abs(h.determinant()) > 1e-6; }
 
 int32_t refuse(const char* message) {
     std::puts(message);
@@ -58,8 +58,9 @@ int32_t kxReadRectifyConfig(const char* path, KxDepthContext* ctx) {
         low = saturateToInt<int>(double(scale) * low);
         high = saturateToInt<int>(double(scale) * high);
     }
-    constexpr int kWidest = 1 << 15;
-    if (!isUsable(main) || !isUsable(aux) || low < -kWidest || high > kWidest) return 0;
+    constexpr int kFarthest = 16000;  // the widest frame
+    if (!canBeUndone(main) || !canBeUndone(aux) || low < -kFarthest || high > kFarthest)
+        return refuse("the config file holds no rectification!");
     ctx->mainHomography = main;
     ctx->auxHomography = aux;
     ctx->inverseMainHomography = mat3Inverse(main);

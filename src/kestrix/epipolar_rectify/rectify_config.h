@@ -10,7 +10,7 @@
 #include "kestrix/estimator.h"
 
 // 1 when the context now holds the file's rectification, scaled to its own work size; 0, with a line on standard
-// output, for a file that can't be read or has another aspect ratio. The context is then as it was.
+// output, for a file that can't be read, is damaged or has another aspect ratio. The context is then as it was.
 int32_t kxReadRectifyConfig(const char* path, KxDepthContext* ctx);
 // 0 when the file can't be written.
 int32_t kxWriteRectifyConfig(const char* path, const KxDepthContext* ctx);

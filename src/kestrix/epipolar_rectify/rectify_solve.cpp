@@ -24,9 +24,9 @@ void kxRectifyLevenbergMarquardt(KxRectifyWork* work, int maxIterations, double 
     };
     auto linearise = [&] {
         model.jacobian(p, jacobian);
-        normal.noalias() = jacobian.transpose() * jacobian;
+        normal = MatD(jacobian.transpose() * jacobian);
         gradient.noalias() = jacobian.transpose() * residuals;
-        reduced = gradient;
+        reduced = VecD(gradient);
         caliDropWeakParams(normal, reduced, dropped);
     };
     double cost = costAt(p);

@@ -43,8 +43,9 @@ void setIdentity(KxDepthContext* ctx) {
     ctx->inverseMainHomography = ctx->inverseAuxHomography = KxMatrix3::Identity();
 }
 
-void keep(KxDepthContext* ctx) {
+void keep(KxDepthContext* ctx, float score) {
     KxDepthContext::Kept& k = ctx->kept;
+    k.score = score;
     k.mainHomography = ctx->mainHomography;
     k.auxHomography = ctx->auxHomography;
     k.inverseMainHomography = ctx->inverseMainHomography;
@@ -177,12 +178,13 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
     if (static_cast<float>(level) / static_cast<float>(k) > 0.98f) {  // row to row already
         setIdentity(ctx);
         rangeFromMatches();
-        if (ctx->mode == 0) ctx->rectifyFlag = 0;  // last: without memory the next frame tries again
+        if (ctx->mode == 0) ctx->rectifyFlag = 0;
         return countRange(ctx);
     }
 
     KxRectifyWork work;
-    const int32_t fit = kxEstimateRectifyRotation(&work, matches.data(), k, W, H, &ctx->kept.score);
+    float score = ctx->kept.score;  // to beat; then that of the better solution
+    const int32_t fit = kxEstimateRectifyRotation(&work, matches.data(), k, W, H, &score);
     if (fit == 0) {
         if (ctx->mode == 0) {
             std::puts("Rectify matrix may be error!");
@@ -208,10 +210,10 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         restore(ctx);
     } else {
         const bool nothingKept = ctx->kept.score >= KxDepthContext::Kept().score;
-        if (fit == 2 || nothingKept) {  // a poor solution still beats none
+        if (fit == 2 || nothingKept) {  // even a poor solution beats none
             invert();
             rangeFromHomographies();
-            keep(ctx);
+            keep(ctx, score);
         } else {
             restore(ctx);
         }

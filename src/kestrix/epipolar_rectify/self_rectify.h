@@ -10,6 +10,7 @@
 // Measures what is left between two gray images of the rectified size and writes homographies, the second view's scale
 // and the search range to the context. 1 when these can be used. Mode 0 keeps the best solution it has seen and clears
 // the rectify flag with each accepted one; mode 1 takes the views as they are where there is too little to go by.
+// Throws std::bad_alloc with the flag set and the best solution untouched.
 int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, const uint8_t* auxImage);
 
 // The search range that n matches call for in images of width W: at most 64 disparities, with room on both sides. A

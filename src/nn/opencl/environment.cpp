@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "nn/blob_reader.h"
-#include "nn/opencl/net_cl.h"
 
 namespace {
 
@@ -24,16 +23,6 @@ std::weak_ptr<McnnClEnv>& shared() {
     return *env;
 }
 
-// What the driver made of each program, for the next environment: an app makes networks for every capture.
-struct BinaryCache {
-    std::mutex mutex;
-    std::map<std::string, std::vector<unsigned char>> binaries;  // by device, source and options
-};
-BinaryCache& binaryCache() {
-    static BinaryCache* cache = new BinaryCache;  // also there while the process ends
-    return *cache;
-}
-
 std::string deviceText(cl_device_id device, cl_device_info what) {
     size_t size = 0;
     if (clApi()->GetDeviceInfo(device, what, 0, nullptr, &size) != CL_SUCCESS || !size) return "";
@@ -42,8 +31,8 @@ std::string deviceText(cl_device_id device, cl_device_info what) {
     return text.c_str();
 }
 
-// Phones have their fast processors at the numbers from 4 on. The thread that makes the first network feeds the
-// GPU, and stays on them.
+// Phones have their fast processors at the numbers from 4 on. The driver's threads, which feed the GPU, stay on them
+// with the thread that makes the first network.
 void mcBindBigCores() {
     const long count = sysconf(_SC_NPROCESSORS_CONF);
     if (count < 5) return;
@@ -90,20 +79,8 @@ McnnClEnv::~McnnClEnv() {
     if (queue) clApi()->Finish(queue.get());
 }
 
-bool mcHasGpu_cl() {
-    const std::lock_guard<std::mutex> lock(sharedMutex);  // some drivers don't take two first calls at once
-    cl_device_id device;
-    return clApi() && findGpu(&device) == CL_SUCCESS;
-}
-
-void mcStartCompiler_cl() {
-    std::shared_ptr<McnnClEnv> env;
-    cl_program program;
-    if (acquireClEnv(&env) == CL_SUCCESS) env->program("copy", "", &program);
-}
-
 uint32_t acquireClEnv(std::shared_ptr<McnnClEnv>* env) {
-    if (!clApi()) return uint32_t(CL_DEVICE_NOT_FOUND);
+    if (McnnClEnv::stopped || !clApi()) return uint32_t(CL_DEVICE_NOT_FOUND);
     const std::lock_guard<std::mutex> lock(sharedMutex);
     *env = shared().lock();
     if (*env) return CL_SUCCESS;
@@ -128,24 +105,7 @@ uint32_t McnnClEnv::program(const char* source, const std::string& options, cl_p
 }
 
 uint32_t McnnClEnv::buildProgram(const char* source, const std::string& options, ClProgram* out) {
-    const std::string key =
-        deviceText(device, CL_DEVICE_NAME) + deviceText(device, CL_DRIVER_VERSION) + source + options;
-    const std::string allOptions = kMathOptions + options;
-    BinaryCache& cache = binaryCache();
-    const std::lock_guard<std::mutex> lock(cache.mutex);
-    std::vector<unsigned char>& binary = cache.binaries[key];
-    cl_int status = CL_SUCCESS;
-    if (!binary.empty()) {
-        const size_t size = binary.size();
-        const unsigned char* data = binary.data();
-        ClProgram program(clApi()->CreateProgramWithBinary(context.get(), 1, &device, &size, &data, nullptr, &status));
-        if (program &&
-            clApi()->BuildProgram(program.get(), 1, &device, allOptions.c_str(), nullptr, nullptr) == CL_SUCCESS) {
-            *out = std::move(program);
-            return CL_SUCCESS;
-        }
-    }
-
+    if (stopped) return uint32_t(CL_COMPILER_NOT_AVAILABLE);
     const char *common = nullptr, *text = nullptr;
     for (int i = 0; i < kClSourceCount; ++i) {
         if (!std::strcmp(kClSources[i].name, "common")) common = kClSources[i].text;
@@ -153,6 +113,8 @@ uint32_t McnnClEnv::buildProgram(const char* source, const std::string& options,
     }
     if (!common || !text) return uint32_t(CL_INVALID_PROGRAM);
     const char* texts[] = {common, text};
+    const std::string allOptions = kMathOptions + options;
+    cl_int status = CL_SUCCESS;
     ClProgram program(clApi()->CreateProgramWithSource(context.get(), 2, texts, nullptr, &status));
     if (!program) return uint32_t(status ? status : CL_INVALID_PROGRAM);
     status = clApi()->BuildProgram(program.get(), 1, &device, allOptions.c_str(), nullptr, nullptr);
@@ -162,15 +124,6 @@ uint32_t McnnClEnv::buildProgram(const char* source, const std::string& options,
         mcnnLog("%s %s: %d %s\n", source, options.c_str(), status, log);
         return uint32_t(status);
     }
-    size_t size = 0;
-    if (clApi()->GetProgramInfo(program.get(), CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) == CL_SUCCESS &&
-        size) {
-        binary.resize(size);
-        unsigned char* data = binary.data();
-        if (clApi()->GetProgramInfo(program.get(), CL_PROGRAM_BINARIES, sizeof data, &data, nullptr) != CL_SUCCESS)
-            binary.clear();
-    }
-    if (NoCompiling::alive) return uint32_t(CL_COMPILER_NOT_AVAILABLE);  // it's there the next time
     *out = std::move(program);
     return CL_SUCCESS;
 }

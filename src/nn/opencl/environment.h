@@ -1,6 +1,7 @@
 // The GPU that all networks of the process share: its context, its queue, and the programs built for it.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -11,6 +12,9 @@
 
 struct McnnClEnv {
     ~McnnClEnv();
+
+    // Set by a process that ends: whatever builds or runs then fails at its next kernel.
+    static inline std::atomic<bool> stopped{false};
 
     cl_device_id device = nullptr;
     ClContext context;

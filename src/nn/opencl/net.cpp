@@ -51,16 +51,19 @@ uint32_t mcCreateNet_cl(const SuperNetCLInf& inf, std::unique_ptr<McnnClNet>* ou
     }
 }
 
-uint32_t runSteps(const McnnClNet& net) {
+uint32_t runSteps(McnnClNet& net) {
     const cl_command_queue queue = net.env->queue.get();
     for (const ClStep& step : net.steps) {
+        if (McnnClEnv::stopped) return uint32_t(CL_OUT_OF_RESOURCES);
         const uint32_t status =
             step.host
                 ? step.host()
                 : uint32_t(clApi()->EnqueueNDRangeKernel(queue, step.kernel.get(), 3, nullptr, step.global,
                                                          step.local[0] ? step.local : nullptr, 0, nullptr, nullptr));
         if (status != MCNN_OK) return status;
+        if (!net.hasRun) clApi()->Finish(queue);
     }
+    net.hasRun = true;
     return MCNN_OK;
 }
 

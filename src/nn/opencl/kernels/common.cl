@@ -22,6 +22,13 @@ float columnAt(__read_only image2d_array_t in, int x, int y, int c) {
     return values[x & 3];
 }
 
+// Mirrored borders, c b a b c: the place in a row of `size` that has the value. The edge value stands once.
+int reflect(int at, int size) {
+    const int period = max(2 * (size - 1), 1);
+    const int in = abs(at) % period;
+    return in < size ? in : period - in;
+}
+
 // Four values of a vector from `first` on, or of channels with one value each; `count` is how many there are in all.
 void writeFour(__write_only image2d_array_t out, int first, const float* values, int isVector, int count) {
     if (isVector) {

@@ -1,11 +1,11 @@
 // Parts of tensors copied to other places.
 
-// Rows and channels of out from the given ones on.
+// Rows and channels of out from the given ones on; the channels come `step` apart.
 __kernel void mcPlace(__read_only image2d_array_t in, __write_only image2d_array_t out, int firstRow, int firstChannel,
-                      int4 size) {
+                      int step, int4 size) {
     SKIP_OUTSIDE(4, 1, 1)
     const int x = get_global_id(0), y = get_global_id(1), c = get_global_id(2);
-    WRITE(out, x, firstRow + y, firstChannel + c, READ(in, x, y, c));
+    WRITE(out, x, firstRow + y, firstChannel + c * step, READ(in, x, y, c));
 }
 
 // Each row of a, `width` long, and the same row of b behind it.

@@ -25,13 +25,6 @@ __kernel void mcAddEdgePad(__read_only image2d_array_t in, __write_only image2d_
     WRITE(out, x, y, c, vload4(0, values));
 }
 
-// c b a b c: the edge value stands once.
-int reflect(int at, int size) {
-    const int period = max(2 * (size - 1), 1);
-    const int in = abs(at) % period;
-    return in < size ? in : period - in;
-}
-
 __kernel void mcAddReflectPad(__read_only image2d_array_t in, __write_only image2d_array_t out, int left, int top,
                               int width, int height, int4 size) {
     SKIP_OUTSIDE(4, 1, 1)

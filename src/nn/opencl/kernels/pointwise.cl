@@ -36,7 +36,7 @@ __kernel void convolve(__read_only image2d_array_t in, __write_only image2d_arra
 
 #pragma unroll
     for (int k = 0; k < 4; ++k) {
-        if (m + k >= size.z) break;
+        if (m + k >= size.z) continue;
         float4 value = sums[k];
 #ifdef RELU
         value = min(select(value, value * slopes[firstOutput + m + k], value < 0.f), most);

@@ -1,8 +1,9 @@
 // The largest or the mean value of each window, or of a whole plane.
 
-// Windows may reach beyond the map: into zeros, or the nearest value where repeat is set.
+// Windows may reach beyond the map, into a border of the types that padding has: 0 zeros, 2 mirrored, else the nearest
+// value.
 __kernel void mcPooling(__read_only image2d_array_t in, __write_only image2d_array_t out, int width, int height,
-                        int windowWidth, int windowHeight, int strideX, int strideY, int left, int top, int repeat,
+                        int windowWidth, int windowHeight, int strideX, int strideY, int left, int top, int border,
                         int isMean, int4 size) {
     SKIP_OUTSIDE(4, 1, 1)
     const int x = get_global_id(0), y = get_global_id(1), c = get_global_id(2);
@@ -12,9 +13,10 @@ __kernel void mcPooling(__read_only image2d_array_t in, __write_only image2d_arr
         for (int ky = 0; ky < windowHeight; ++ky)
             for (int kx = 0; kx < windowWidth; ++kx) {
                 const int row = y * strideY + ky - top, column = (4 * x + i) * strideX + kx - left;
-                const int nearRow = clamp(row, 0, height - 1), nearColumn = clamp(column, 0, width - 1);
-                const bool inside = row == nearRow && column == nearColumn;
-                const float value = inside || repeat ? columnAt(in, nearColumn, nearRow, c) : 0.f;
+                const int fromRow = border == 2 ? reflect(row, height) : clamp(row, 0, height - 1);
+                const int fromColumn = border == 2 ? reflect(column, width) : clamp(column, 0, width - 1);
+                const bool inside = row == fromRow && column == fromColumn;
+                const float value = inside || border ? columnAt(in, fromColumn, fromRow, c) : 0.f;
                 sum += value;
                 most = max(most, value);
             }

@@ -26,13 +26,13 @@ struct EltwiseCl final : EltwiseRecord, TakesRelu {
 bool isPoint(const McnnTensorSlot& slot) { return slot.planeSize() == 1; }
 
 void EltwiseCl::checkOutput() {
-    bool fits = false;
+    // A product's inputs of one value a channel come last: only the second of a pair spreads.
+    std::stable_partition(pstInpTens.begin(), pstInpTens.end(), [](const McnnTensorSlot& in) { return !isPoint(in); });
     for (const McnnTensorSlot& in : pstInpTens) {
-        const bool spreads = enEltOp == kProduct && isPoint(in) && in.iImgChnl == output().iImgChnl;
+        const bool spreads =
+            enEltOp == kProduct && &in != &input() && isPoint(in) && in.iImgChnl == output().iImgChnl;
         if (!in.sameSize(output()) && !spreads) refuse(MCNN_BAD_DESCRIPTION, "ELT Feature-Map Size Err!\n");
-        fits |= in.sameSize(output());
     }
-    if (!fits) refuse(MCNN_BAD_DESCRIPTION, "ELT Feature-Map Size Err!\n");
     // Results on the way take turns in two maps.
     const McnnTensorSlot& out = output();
     scratch.assign(std::clamp<size_t>(pstInpTens.size(), 2, 4) - 2, scratchMap(out.iImgChnl, out.iImgHgt, out.iImgWth));
@@ -49,17 +49,13 @@ void mcEltwise_cl(McnnClNet& net, const EltwiseCl& layer) {
     if (!layer.isPairwise() || inputs < 2) refuse(kRefused, "Eltwise %d of %d\n", layer.enEltOp, int(inputs));
     std::string options = layer.enEltOp == kSum ? "-DSUM" : layer.enEltOp == kProduct ? "-DPRODUCT" : "-DMAXIMUM";
     const float* factors = layer.stInpCoef.pfVectData;
-    std::vector<const McnnTensorSlot*> in;
-    for (const McnnTensorSlot& slot : layer.pstInpTens) in.push_back(&slot);
-    // A product's inputs of one value a channel come last: only the second of a pair spreads.
-    if (layer.enEltOp == kProduct)
-        std::stable_partition(in.begin(), in.end(), [](const McnnTensorSlot* slot) { return !isPoint(*slot); });
-    const McnnTensorSlot* soFar = in[0];
+    const McnnTensorSlot* soFar = &layer.input(0);
     for (size_t i = 1; i < inputs; ++i) {
         const bool last = i + 1 == inputs;
         const McnnTensorSlot& out = last ? layer.output() : layer.scratch[(i - 1) % 2];
+        const McnnTensorSlot& in = layer.input(i);
         std::vector<ClArg> args = {
-            *soFar, *in[i], out, factors && i == 1 ? factors[0] : 1.f, factors ? factors[i] : 1.f, int32_t(isPoint(*in[i]))};
+            *soFar, in, out, factors && i == 1 ? factors[0] : 1.f, factors ? factors[i] : 1.f, int32_t(isPoint(in))};
         if (last && layer.relu) {
             const ReluArgs relu = reluArgs(net, *layer.relu);
             args.insert(args.end(), {relu.slopes, relu.most});

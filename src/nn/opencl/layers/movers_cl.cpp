@@ -8,8 +8,8 @@
 #include "nn/layers/reshape.h"
 #include "nn/layers/shuffle_channel.h"
 #include "nn/layers/slice.h"
+#include "nn/opencl/layers/product_tensor.h"
 #include "nn/opencl/net.h"
-#include "nn/opencl/product_tensor.h"
 
 namespace {
 
@@ -63,36 +63,24 @@ struct PermuteCl final : PermuteRecord {
     }
 };
 
-// Channel j of group i becomes i of group j.
-void addShuffle(McnnClNet& net, const McnnTensorSlot& in, const McnnTensorSlot& out, int32_t groups) {
-    const int32_t plane = in.planeSize(), members = in.iImgChnl / groups;
-    addGather(net, in, out, {{members, plane}, {groups, members * plane}, {plane, 1}});
-}
-
-struct ShuffleChannelCl final : ShuffleChannelRecord {
+struct ShuffleChannelCl : ShuffleChannelRecord {
     void addSteps(McnnClNet& net) override {
         if (iGroupNum < 1 || input().iImgChnl % iGroupNum) refuse(0x1100100, "group number error  \n");
-        addShuffle(net, input(), output(), iGroupNum);
+        const int32_t plane = input().planeSize(), groups = iGroupNum, members = input().iImgChnl / groups;
+        addGather(net, input(), output(), {{members, plane}, {groups, members * plane}, {plane, 1}});
     }
 };
 
-// Transpose: channels are a matrix, whose rows become columns. Behind a stack, with a reshape after it, this deals out
-// the stacked maps' channels one by one.
-struct TransposeCl final : McnnLayerUnit {
+// Transpose: the channels are a matrix, whose rows become columns. That is a shuffle with a group for each row.
+struct TransposeCl final : ShuffleChannelCl {
     void read(DescriptionReader& words) override {
-        for (int i = 0; i < 6; ++i) words.real();  // say the same as the two tensors
-        pstInpTens = {readProductTensor(words, &rows_)};
-        pstOutTens = {readProductTensor(words, &columns_)};
+        for (int i = 0; i < 6; ++i) words.real();  // the two tensors say it all
+        int32_t columns;
+        pstInpTens = {readProductTensor(words, &iGroupNum)};
+        pstOutTens = {readProductTensor(words, &columns)};
+        if (int64_t(iGroupNum) * columns != input().iImgChnl)
+            refuse(MCNN_BAD_DESCRIPTION, "Transpose of %d x %d\n", iGroupNum, columns);
     }
-    void checkOutput() override {
-        checkSameSize("Transpose Feature-Map Size Err!\n");
-        if (int64_t(rows_) * columns_ != input().iImgChnl)
-            refuse(MCNN_BAD_DESCRIPTION, "Transpose of %d x %d\n", rows_, columns_);
-    }
-    void addSteps(McnnClNet& net) override { addShuffle(net, input(), output(), rows_); }
-
-private:
-    int32_t rows_, columns_;
 };
 
 struct SliceCl final : SliceRecord {

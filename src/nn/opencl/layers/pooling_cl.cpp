@@ -31,7 +31,7 @@ void PoolingCl::checkOutput() {
          fits(int64_t(in.iImgHgt) + pad.iPadTop + pad.iPadBottom, iKernelHgt, iStrideHgt, out.iImgHgt) &&
          fits(int64_t(in.iImgWth) + pad.iPadLeft + pad.iPadRight, iKernelWth, iStrideWth, out.iImgWth));
     if (in.iImgChnl != outputs || !windowsFit || (enPoolMethod != kMaximum && enPoolMethod != kAverage) ||
-        pad.enPadType > 1)
+        pad.enPadType == 3)
         refuse(kRefused, "POOL Feature-Map Size Err!\n");
 }
 
@@ -44,10 +44,10 @@ void PoolingCl::addSteps(McnnClNet& net) {
         return;
     }
     const McnnPadParam pad = pads();
-    const int32_t repeats = pad.enPadTerm != 1 || pad.enPadType == 1;
+    const int32_t border = pad.enPadTerm == 1 ? int32_t(pad.enPadType) : 1;
     addLaunch(net, kPooling, out,
               {in, out, in.iImgWth, in.iImgHgt, iKernelWth, iKernelHgt, iStrideWth, iStrideHgt, pad.iPadLeft,
-               pad.iPadTop, repeats, isMean});
+               pad.iPadTop, border, isMean});
 }
 
 }  // namespace

@@ -1,0 +1,132 @@
+#include "nets/gpu_net.h"
+
+#include <pthread.h>
+#include <signal.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "nets/device_net.h"
+#include "nn/opencl/environment.h"
+#include "nn/opencl/net_cl.h"
+
+namespace {
+
+std::mutex gpu;  // held by whoever uses it, and for good by a process that ends
+
+// A process that ends destroys what the driver's compiler works with, the newest first, and the compiler makes more as
+// it goes: no exit handler comes early enough. But exit() begins with the objects of its own thread. So the main
+// thread, which loads the library as a rule, has one that waits until the driver is done with its kernel.
+struct Leaving {
+    ~Leaving() {
+        const bool threadEnds = gettid() != getpid(), isForkedChild = getpid() != user;  // without the other threads
+        if (threadEnds || isForkedChild) return;
+        McnnClEnv::stopped = true;
+        gpu.lock();
+    }
+    static inline std::atomic<pid_t> user{0};  // the process whose GPU is tried
+};
+thread_local Leaving leaving;
+const Leaving* const ofTheLoadingThread = &leaving;
+
+using Images = std::vector<std::vector<char>>;
+
+size_t valuesOf(const McnnClNetImage& image) { return size_t(image.iImgChnl) * image.iImgHgt * image.iImgWth; }
+
+// Results of one run, which go nowhere else.
+struct Results {
+    explicit Results(McnnClRunRecord* run) {
+        for (int i = 0; i < run->iOutImgNum; ++i) {
+            images.emplace_back(valuesOf(run->outputs[i]), NAN);
+            run->outputs[i].pvImgData = images.back().data();
+        }
+    }
+    bool agreeWith(const Results& expected) const {
+        for (size_t i = 0; i < images.size(); ++i) {
+            float largest = 0;
+            for (const float value : expected.images[i]) largest = std::max(largest, std::fabs(value));
+            for (size_t k = 0; k < images[i].size(); ++k)
+                if (!(std::fabs(images[i][k] - expected.images[i][k]) <= 1e-3f * largest)) return false;
+        }
+        return true;
+    }
+    std::vector<std::vector<float>> images;
+};
+
+// The shortest of three runs by this clock, in seconds; infinite when one fails.
+template <class Run>
+double secondsOf(clockid_t clock, const Run& run) {
+    const auto now = [&] {
+        timespec time = {};
+        clock_gettime(clock, &time);
+        return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
+    };
+    double least = INFINITY;
+    for (int i = 0; i < 3; ++i) {
+        const double start = now();
+        if (run() != MCNN_OK) return INFINITY;
+        least = std::min(least, now() - start);
+    }
+    return least;
+}
+
+bool passes(GpuNet& net, McnnClRunRecord run) {
+    net.network = createGpuNet(net.layers(NetForm::Gpu), net.inputs);
+    if (!net.network) return false;
+    const Results found(&run);
+    const double onGpu = secondsOf(CLOCK_MONOTONIC, [&] { return mcForwardNets_cl(net.network, 1, &run); });
+    const Results expected(&run);
+    // Other work must not count against the processor.
+    DeviceNet cpu = createCpuNet(net.layers(NetForm::Cpu), net.inputs);
+    const double onCpu = secondsOf(CLOCK_THREAD_CPUTIME_ID, [&] { return forwardDeviceNet(&cpu, run, 1); });
+    destroyDeviceNet(&cpu);
+    return onGpu < onCpu && found.agreeWith(expected);
+}
+
+void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
+    sigset_t signals;  // are the app's
+    sigfillset(&signals);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    for (size_t i = 0; i < images.size(); ++i) run.inputs[i].pvImgData = images[i].data();
+
+    const std::lock_guard<std::mutex> lock(gpu);
+    bool passed = false;
+    try {
+        passed = passes(net, run);
+    } catch (const std::exception&) {
+    }
+    if (!passed) mcDestroyNets_cl(1, std::exchange(net.network, nullptr));
+    net.trial = passed ? GpuTrial::Passed : GpuTrial::Failed;
+}
+
+void startTrial(GpuNet& net, const McnnClRunRecord& run) try {
+    Images images;
+    for (int i = 0; i < run.iInpImgNum; ++i) {
+        const char* data = static_cast<const char*>(run.inputs[i].pvImgData);
+        images.emplace_back(data, data + valuesOf(run.inputs[i]) * (run.inputs[i].enDataType == MCNN_FLOAT ? 4 : 1));
+    }
+    Leaving::user = getpid();
+    net.trial = GpuTrial::Running;
+    std::thread([&net, run, images = std::move(images)]() mutable { tryOut(net, run, images); }).detach();
+} catch (const std::exception&) {  // no thread or no memory for it
+    net.trial = GpuTrial::Failed;
+}
+
+}  // namespace
+
+bool forwardGpuNet(GpuNet& net, const McnnClRunRecord& run) {
+    if (net.trial == GpuTrial::None && ++net.runs == 2) startTrial(net, run);
+    if (net.trial != GpuTrial::Passed) return false;
+    const std::unique_lock<std::mutex> lock(gpu, std::try_to_lock);
+    if (!lock) return false;
+    McnnClRunRecord onGpu = run;
+    if (mcForwardNets_cl(net.network, 1, &onGpu) == MCNN_OK) return true;
+    mcDestroyNets_cl(1, std::exchange(net.network, nullptr));
+    net.trial = GpuTrial::Failed;
+    return false;
+}
