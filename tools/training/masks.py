@@ -1,0 +1,129 @@
+"""People and their masks, for the networks that tell a person from the background."""
+import collections
+import glob
+
+import numpy as np
+import torch
+import torch.nn.functional as F
+from PIL import Image, ImageFilter
+
+from pictures import is_set_apart, name_of, read_picture, spoil, tint
+
+
+class Masks:
+    """A variant is size x size x 4 bytes: red, green, blue and the mask."""
+
+    def __init__(self, folder, size, framed, apart=False):
+        """framed: the network also gets what the subject detector frames. apart: the pictures set apart."""
+        self.size, self.framed, side = size, framed, int(1.6 * size)
+        groups = collections.defaultdict(list)
+        self.cutouts = [np.asarray(read_picture(f, side, 'RGBA')) for f in sorted(glob.glob(f'{folder}/masks/cut/*'))]
+        for file in sorted(glob.glob(f'{folder}/masks/img/*')):
+            if is_set_apart(file) != apart:
+                continue
+            picture = read_picture(file, side)
+            mask = Image.open(f'{folder}/masks/mask/{name_of(file)}.png').convert('L')
+            mask = mask.resize(picture.size, Image.BILINEAR)
+            box = mask.point(lambda v: 255 * (v > 127)).getbbox()
+            if not box:
+                continue
+            pixels = np.dstack([picture, mask])
+            source = name_of(file).split('_')[0]
+            groups[source].append((pixels, box))
+            person = pixels[box[1]:box[3], box[0]:box[2]]
+            if source in self.exact and (abs(person[..., 3] - 128.) < 20).mean() < .01:
+                self.cutouts.append(person)
+        self.groups = list(groups.values())
+        self.shares = [len(group) ** .6 for group in self.groups]  # small sources come more often than their share
+        self.backgrounds = [np.asarray(read_picture(f, side)) for f in sorted(glob.glob(f'{folder}/masks/back/*'))]
+
+    exact = 'por', 'ccp'  # sources whose masks are good enough to cut people out
+
+    def part(self, pixels, box, r, size):
+        """The whole picture, the person's box, or a part around the person: from a portrait to a small figure."""
+        height, width = pixels.shape[:2]
+        x0, y0, x1, y1 = box
+        w, h = x1 - x0, y1 - y0
+        if r.random() < .5:
+            edges = [r.uniform(0, .08) for _ in range(4)]
+            cut = width * edges[0], height * edges[1], width * (1 - edges[2]), height * (1 - edges[3])
+        elif self.framed and r.random() < .6:
+            margins = [.1 * max(w, h) * r.uniform(-.3, 2.2) for _ in range(4)]
+            cut = (max(0, x0 - margins[0]), max(0, y0 - margins[1]), min(width, x1 + margins[2]),
+                   min(height, y1 + margins[3]))
+        else:
+            wide = max(24, max(w, .45 * h) * np.exp(r.uniform(np.log(.7), np.log(2.5))) * r.uniform(.85, 1.2))
+            wide = min(width, wide)
+            high = min(height, max(24, wide * r.uniform(.75, 1.4)))
+            cx = x0 + w * r.uniform(.3, .7)
+            cy = y0 + (min(h, high) * r.uniform(.3, .6) if r.random() < .7 else h * r.random())
+            left, top = min(max(0, cx - wide / 2), width - wide), min(max(0, cy - high / 2), height - high)
+            cut = left, top, left + wide, top + high
+        # Not RGBA: resizing would blacken what is outside the mask.
+        return Image.fromarray(pixels, 'RGBX').resize((size, size), Image.BILINEAR, cut)
+
+    def empty(self, r, size):
+        """A part of a picture without people."""
+        background = r.choice(self.backgrounds)
+        height, width = background.shape[:2]
+        share = r.uniform(.5, 1)
+        left, top = r.uniform(0, width * (1 - share)), r.uniform(0, height * (1 - share))
+        cut = left, top, left + width * share, top + height * share
+        picture = tint(Image.fromarray(background), r).resize((size, size), Image.BILINEAR, cut)
+        if r.random() < .5:
+            picture = picture.filter(ImageFilter.BoxBlur(r.uniform(0, 4) * size / 160))
+        return Image.fromarray(np.dstack([np.asarray(picture), np.zeros((size, size), np.uint8)]), 'RGBX')
+
+    def with_more_people(self, picture, r, size, count):
+        """Lays cut-outs over it."""
+        pixels = np.asarray(picture)
+        picture, mask = Image.fromarray(pixels[..., :3]), pixels[..., 3]
+        for _ in range(count):
+            person = Image.fromarray(r.choice(self.cutouts))
+            scale = r.uniform(.4, 1.3) * size / person.height
+            w, h = max(8, int(person.width * scale * r.uniform(.85, 1.2))), max(8, int(person.height * scale))
+            person = tint(person.resize((w, h), Image.BILINEAR), r)
+            if r.random() < .5:
+                person = person.transpose(Image.FLIP_LEFT_RIGHT)
+            layer = Image.new('RGBA', (size, size))
+            layer.paste(person, (int(r.uniform(-.5, .5) * w + (size - w) * r.random()),
+                                 size - h + int(r.uniform(0, .25) * h)))
+            alpha = layer.getchannel('A')
+            mask = np.maximum(mask, np.asarray(alpha))
+            picture = Image.composite(layer.convert('RGB'), picture, alpha)
+        return Image.fromarray(np.dstack([np.asarray(picture), mask]), 'RGBX')
+
+    def variant(self, r):
+        turned = r.random() < .25
+        size = int(self.size * 1.2) if turned else self.size
+        if self.cutouts and self.backgrounds and r.random() < .15:
+            picture = self.with_more_people(self.empty(r, size), r, size, r.choice([0] + [1] * 16 + [2] * 4))
+        else:
+            picture = self.part(*r.choice(r.choices(self.groups, self.shares)[0]), r, size)
+            if self.cutouts and r.random() < .12:
+                picture = self.with_more_people(picture, r, size, r.choice([1, 1, 2]))
+        if turned:
+            edge = (size - self.size) // 2
+            picture = picture.rotate(r.uniform(-12, 12), Image.BILINEAR)
+            picture = picture.crop((edge, edge, edge + self.size, edge + self.size))
+        if r.random() < .5:
+            picture = picture.transpose(Image.FLIP_LEFT_RIGHT)
+        if r.random() < .7:
+            picture = tint(picture, r)
+        mask = np.asarray(picture.getchannel(3))
+        return np.dstack([spoil(picture.convert('RGB'), r, self.size), mask])
+
+    @staticmethod
+    def loss(scores, masks):
+        """Cross entropy, heavier at the mask's edges, and overlap. 128 means that nobody knows."""
+        person, truth = scores[:, 1].float() - scores[:, 0].float(), masks[:, 0] / 255
+        known = ((masks[:, 0] - 128).abs() > 2).float()
+        weight = torch.ones_like(truth)
+        weight[:, 2:-2] += 2 * (truth[:, 4:] - truth[:, :-4]).abs()
+        weight[:, :, 2:-2] += 2 * (truth[:, :, 4:] - truth[:, :, :-4]).abs()
+        weight *= known
+        likely, truth = torch.sigmoid(person) * known, truth * known
+        common = (likely * truth).sum((1, 2))
+        overlap = (common + 20) / (likely.sum((1, 2)) + truth.sum((1, 2)) - common + 20)
+        entropy = F.binary_cross_entropy_with_logits(person, truth, reduction='none')
+        return (entropy * weight).sum() / weight.sum() + (1 - overlap).mean()
