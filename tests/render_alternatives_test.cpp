@@ -130,7 +130,7 @@ TEST(RenderTypes, DrawLightsAsDiscs) {
         for (const int morph : {0, 1}) {
             std::unique_ptr<RefocusEngine> engine;
             ASSERT_EQ(bkimEngineCreate(&engine, QVX_RENDER_ONLY), 0u);
-            bkimEngineSetBlurLevel(engine.get(), 2, 255);
+            engine->blurLook.highlightGain = 255;
             engine->renderSettings.renderType = type;
             engine->renderSettings.morphSwitch = morph;
             engine->renderSettings.tuningScale = 1000;

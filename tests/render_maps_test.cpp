@@ -38,7 +38,7 @@ TEST(BlurMap, ReachesFartherBehindTheFocusThanBefore) {
     } cases[] = {{112, 128, 7}, {144, 96, 5}, {176, 64, 3}, {208, 33, 1}, {240, 44, 2}};
     for (const auto& c : cases) {
         BokehRenderer r;
-        r.gamma = 1.5f;
+        r.look.blurExponent = 1.5f;
         r.memory = std::make_unique<WorkMemory>(1 << 20);
         r.depthMap = WorkImage(nullptr, 60, 80, CV_8U);
         r.depthMap.colRange(0, 40).setTo(112);

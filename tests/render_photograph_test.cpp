@@ -31,9 +31,6 @@ Blob blobOf(const cv::Mat& map, const std::vector<uint32_t>& faces = {}) {
 std::unique_ptr<RefocusEngine> makeEngine(uint32_t effect = QVX_EFFECT_REFOCUS, int32_t mode = QVX_RENDER_ONLY) {
     std::unique_ptr<RefocusEngine> engine;
     bkimEngineCreate(&engine, mode);
-    bkimEngineSetBlurLevel(engine.get(), 2, 24);
-    bkimEngineSetStrength(engine.get(), 1.5f);
-    bkimEngineSetScale(engine.get(), 1.5f);
     bkimEngineSetEffectMode(engine.get(), effect);
     return engine;
 }

@@ -1,5 +1,5 @@
 // The engine's settings and what each release level leaves.
-#include "still/refocus_engine.h"
+#include "still/optional/blur_look.h"
 
 #include <gtest/gtest.h>
 
@@ -36,19 +36,19 @@ TEST_F(Engine, ResetDropsTheCaptureAndKeepsTheMaps) {
 TEST_F(Engine, KeepsSettingsInTheirRange) {
     RefocusEngine* e = engine.get();
     EXPECT_EQ(bkimEngineSetBlurLevel(e, 9, 300), 0u);
-    EXPECT_EQ(e->blurLevel, 5);
-    EXPECT_EQ(e->intensity, 255);
+    EXPECT_EQ(e->blurLook.highlightBand, 5);
+    EXPECT_EQ(e->blurLook.highlightGain, 255);
     EXPECT_EQ(bkimEngineSetBlurLevel(e, -1, 10), 0u);
-    EXPECT_EQ(e->blurLevel, 5);
-    EXPECT_EQ(e->intensity, 10);
+    EXPECT_EQ(e->blurLook.highlightBand, 5);
+    EXPECT_EQ(e->blurLook.highlightGain, 10);
 
     const float nan = std::nanf("");
     for (float bad : {0.9f, 2.6f, nan}) EXPECT_EQ(bkimEngineSetStrength(e, bad), 2u);
     for (float good : {1.0f, 2.5f}) EXPECT_EQ(bkimEngineSetStrength(e, good), 0u);
     for (float bad : {-0.1f, 3.1f, nan}) EXPECT_EQ(bkimEngineSetScale(e, bad), 2u);
     for (float good : {0.0f, 3.0f}) EXPECT_EQ(bkimEngineSetScale(e, good), 0u);
-    EXPECT_EQ(e->strength, 2.5f);
-    EXPECT_EQ(e->scale, 3.0f);
+    EXPECT_EQ(e->blurLook.blurExponent, 2.5f);
+    EXPECT_EQ(e->blurLook.portraitReach, 3.0f);
 
     EXPECT_EQ(bkimEngineSetCameraSize(e, 4032, 3024, 1008, 756), 0u);
     EXPECT_EQ(bkimEngineSetCameraSize(e, 4000, 2250, 1000, 750), 2u);

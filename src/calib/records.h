@@ -26,8 +26,9 @@ struct CaliRecordShort {
 static_assert(sizeof(CaliRecordShort) == 96, "24 floats");
 
 // How the calibration applies to the pictures of a capture.
+inline constexpr int32_t kCalibFloatCount = 38;
 struct RectifyParams {
-    int32_t calibFloatCount;  // 38
+    int32_t calibFloatCount;
     int32_t mainCamWidth, mainCamHeight;
     float mainScale;  // picture width / camera width
     int32_t auxCamWidth, auxCamHeight;

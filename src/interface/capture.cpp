@@ -20,7 +20,7 @@ void fitCalibration(StillContext& context, const ImageDesc& main, const ImageDes
         return;
     }
     const double noAngleOffset[3] = {0, 0, 0};
-    bkimEngineSetRectifyParams(context.engine.get(), context.rectCode, camera.mainWidth, camera.mainHeight,
+    bkimEngineSetRectifyParams(context.engine.get(), kCalibFloatCount, camera.mainWidth, camera.mainHeight,
                                camera.auxWidth, camera.auxHeight, noAngleOffset,
                                float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
 }

@@ -9,7 +9,6 @@ namespace {
 
 // The size that depth is worked out at, for a 4:3 camera.
 constexpr int32_t kWorkWidth = 1008, kWorkHeight = 756;
-constexpr float kPortraitScale = 1.5f;
 
 const VersionRecord kVersion = {
     1,
@@ -30,8 +29,6 @@ uint32_t QVX_BKIM_Init(StillContext** handle, uint32_t mode) {
         auto context = std::make_unique<StillContext>();
         const uint32_t status = bkimEngineCreate(&context->engine, static_cast<int32_t>(mode));
         if (status != QVX_OK) return status;
-        bkimEngineSetScale(context->engine.get(), kPortraitScale);
-        bkimEngineSetStrength(context->engine.get(), context->strength);
         bkimEngineSetNetLoader(context->engine.get(), kPhotoPersonNet, mcGetClSegNetLoader());
         *handle = context.release();
         return QVX_OK;
@@ -97,6 +94,7 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
         const uint32_t status = Sheluma_Create(nullptr, 0, &light);
         if (status != QVX_OK) return status;
         handle->shelumaContext.reset(light);
+        return Sheluma_SetAuxValue(light, 0);
     }
     return QVX_OK;
 }

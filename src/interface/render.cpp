@@ -14,7 +14,6 @@ void beginRender(StillContext& context, const ImageDesc& source) {
     context.sourceWidth = source.width;
     context.sourceHeight = source.height;
     bkimEngineEndCall(context.engine.get());
-    bkimEngineSetBlurLevel(context.engine.get(), context.blurLevel, context.intensity);
 }
 
 // A blob of size 0 stands for data that can't be used: the renderer refuses it with a copy of the source. An

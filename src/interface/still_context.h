@@ -24,11 +24,6 @@ struct StillContext {
     bool effectModeSet = false;
     uint32_t effectMode = QVX_EFFECT_REFOCUS;
 
-    // Fixed settings, handed to the engine in place of its own.
-    int32_t rectCode = 38;
-    int32_t blurLevel = 2, intensity = 24;  // of highlights; how strong the blur is comes with each render
-    float strength = 1.5f;                  // exponent of the blur curve
-
     // Of effect mode 0.
     struct DetectorDeleter {
         void operator()(SuperNetDetector* detector) const { superNetDetectorDestroy(nullptr, &detector); }

@@ -111,8 +111,9 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
         return;
     }
     tables ? caliRectifyMapsDistB(args, &result) : caliRectifyMapsPlainB(args, &result);
-    kxBuildWarpMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), args.rectW, args.rectH,
-                    float(args.mainW) / float(args.workW), ctx->warpX.data(), ctx->warpY.data(), args.workW, args.workH);
+    const float scale = static_cast<float>(args.mainW) / static_cast<float>(args.workW);
+    kxBuildWarpMaps(args.mainMapX, args.mainMapY, args.rectW, args.rectH, scale, ctx->warpX.data(), ctx->warpY.data(),
+                    args.workW, args.workH);
     // In degrees until kxDepthSetImageDegree makes a quarter turn of it.
     ctx->orientationCode = static_cast<int32_t>(result.rectAngle + 0.5f);
 }

@@ -22,7 +22,7 @@ struct BlurCurve {
     int frontRatio = 32;  // in 32nds
     int start = 0, startIndex = 0, top = 0;
 
-    BlurCurve(int front, int far, float gamma) {
+    BlurCurve(int front, int far, float exponent) {
         front = std::max(front, 0);
         far = std::max(far, 0);
         if (front > far) {
@@ -32,7 +32,7 @@ struct BlurCurve {
         }
         const int n = std::min(std::max(front, far), 255);
         for (int i = 0; i <= n; ++i)
-            blur[i] = uint8_t(std::pow(float(i) / float(n + 1), gamma) * float(n + 1) + 0.5f);
+            blur[i] = uint8_t(std::pow(float(i) / float(n + 1), exponent) * float(n + 1) + 0.5f);
         std::fill(blur + n + 1, blur + 256, blur[n]);
         top = std::max(blur[front], blur[far]);
         startIndex = int(double(top) * 1.5 / 10.0);
@@ -155,7 +155,7 @@ DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& 
 BlurMap bokehBuildBlurMap(const BokehRenderer& r, int focus, int32_t discs) {
     uint32_t low, high;
     imgHistPercentileRange(&r.depthMap, &low, &high, 20);
-    const BlurCurve curve(focus - int(low), int(high) - focus, r.gamma);
+    const BlurCurve curve(focus - int(low), int(high) - focus, r.look.blurExponent);
     const DepthSizeMaps maps = depthSizeMaps(r, focus, curve, discs);
 
     BlurMap map;

@@ -15,7 +15,7 @@ WorkImage bokehRenderPortrait(const BokehRenderer& r, BlurMap blurMap) {
     const BlurRange& range = blurMap.range;
     WorkImage& subject = blurMap.levels;
     bokehThresholdBelow(r.pool, subject, subject,
-                        saturateToInt<int>(range.step() * r.portraitFactor + float(range.start)));
+                        saturateToInt<int>(range.step() * r.look.portraitReach + float(range.start)));
     WorkImage mask(*r.memory, r.dst.height, r.dst.width, CV_8U);
     fitMap(r.pool, subject, mask);
 

@@ -99,11 +99,8 @@ std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
     auto r = std::make_unique<BokehRenderer>();
     r->pool = engine->poolWide.get();
     r->settings = engine->renderSettings;
-    r->gamma = engine->strength;
-    r->portraitFactor = engine->scale;
+    r->look = engine->blurLook;
     r->effectMode = engine->effectMode;
-    r->blurLevel = engine->blurLevel;
-    r->highlightIntensity = engine->intensity;
     const RenderSettings& s = r->settings;
     bokehSetTuning(r.get(), s.tuningBase, s.tuningScale, s.tuningCount, s.tuningA, s.tuningB, s.tuningC);
     return r;

@@ -33,10 +33,7 @@ struct BokehRenderer {
     ParallelEngine* pool = nullptr;
     RenderSettings settings;
     uint32_t effectMode = 0;
-    int32_t blurLevel = 0;           // 0 to 5: how wide the band of bright values is that count as highlights
-    int32_t highlightIntensity = 0;  // 0 to 255: how strongly those shine in the blur
-    float gamma = 1.0f;              // exponent of the blur curve
-    float portraitFactor = 1.0f;     // how many disc sizes from the focus the subject reaches
+    BlurLook look;
     MorphTuning morphTuning = {};
 
     // The photographs as semi-planar images: the caller's planes, or ours for an RGB one.

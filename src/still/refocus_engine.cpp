@@ -1,4 +1,4 @@
-// Life, settings and the three release levels of the still-image engine.
+// Life, settings and release of the still-image engine.
 #include "still/refocus_engine.h"
 
 #include <algorithm>
@@ -97,27 +97,8 @@ uint32_t bkimEngineSetNetLoader(RefocusEngine* engine, uint32_t netId, uint32_t 
     return QVX_OK;
 }
 
-uint32_t bkimEngineSetBlurLevel(RefocusEngine* engine, int32_t level, int32_t intensity) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    if (level >= 0) engine->blurLevel = std::min(level, 5);
-    if (intensity >= 0) engine->intensity = std::min(intensity, 255);
-    return QVX_OK;
-}
-
 uint32_t bkimEngineSetEffectMode(RefocusEngine* engine, uint32_t mode) {
     if (!engine) return QVX_BAD_ARGUMENT;
     engine->effectMode = mode;
-    return QVX_OK;
-}
-
-uint32_t bkimEngineSetStrength(RefocusEngine* engine, float value) {
-    if (!engine || !(value >= 1.0f && value <= 2.5f)) return QVX_BAD_ARGUMENT;
-    engine->strength = value;
-    return QVX_OK;
-}
-
-uint32_t bkimEngineSetScale(RefocusEngine* engine, float value) {
-    if (!engine || !(value >= 0.0f && value <= 3.0f)) return QVX_BAD_ARGUMENT;
-    engine->scale = value;
     return QVX_OK;
 }

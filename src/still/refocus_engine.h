@@ -57,7 +57,15 @@ struct DepthSensorMap {
     int32_t depth16Width = 0, depth16Height = 0;
 };
 
-// Render settings that nothing changes at run time; the renderer takes them over when it is made.
+// How the blur looks. How strong it is comes with each render.
+struct BlurLook {
+    int32_t highlightBand = 2;   // 0 to 5: how wide the band of bright values is that count as highlights
+    int32_t highlightGain = 24;  // 0 to 255: how strongly those shine in the blur
+    float blurExponent = 1.5f;   // of the curve from depth to blur
+    float portraitReach = 1.5f;  // how many disc sizes from the focus the subject reaches
+};
+
+// Which steps a render takes. No exported call changes these: photographs use them as they stand here.
 struct RenderSettings {
     int32_t renderType = 0;  // 0 the default chains, 1 and 2 the alternatives
     int32_t morphSwitch = 0;
@@ -71,7 +79,6 @@ struct RenderSettings {
     int32_t grainFilter = 0;
     int32_t plainLumaBlur = 0, layoutMode = 0, guideSmoothing = 0;
     bool quarterSize = false, fullSizeWork = false;
-    int32_t type12Params[2] = {0, 0};
 };
 
 struct RefocusEngine {
@@ -93,12 +100,8 @@ struct RefocusEngine {
     int32_t netId = -1;
     uint32_t (*netLoader)(NetRunner*) = nullptr;
 
-    // Render settings.
-    int32_t blurLevel = 3;   // 0 to 5: how wide the band of bright values is that count as highlights
-    int32_t intensity = 64;  // 0 to 255: how strongly those shine in the blur
     uint32_t effectMode = 0;
-    float strength = 1.8f;  // exponent of the blur curve
-    float scale = 1.0f;     // threshold factor of the portrait mask
+    BlurLook blurLook;
     RenderSettings renderSettings;
     std::shared_ptr<BokehRenderer> renderer;  // what the last render leaves for questions about it
 };
@@ -122,7 +125,4 @@ uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag);
 uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
                                  int32_t workHeight);
 uint32_t bkimEngineSetNetLoader(RefocusEngine* engine, uint32_t netId, uint32_t (*loader)(NetRunner*));
-uint32_t bkimEngineSetBlurLevel(RefocusEngine* engine, int32_t level, int32_t intensity);
 uint32_t bkimEngineSetEffectMode(RefocusEngine* engine, uint32_t mode);
-uint32_t bkimEngineSetStrength(RefocusEngine* engine, float value);
-uint32_t bkimEngineSetScale(RefocusEngine* engine, float value);
