@@ -123,16 +123,17 @@ cv::Mat evenPicture(const std::string& path) {
 
 int usage() {
     std::puts(
-        "refocus                         makes a stereo capture of its own and refocuses it\n"
-        "refocus MAIN AUX [options]      refocuses the photograph MAIN; AUX shows the same moment from the\n"
+        "./refocus.sh                    makes a stereo capture of its own and refocuses it\n"
+        "./refocus.sh MAIN AUX [options] refocuses the photograph MAIN; AUX shows the same moment from the\n"
         "                                second camera, to the right of the first\n"
         "  --calibration FILE            the camera module's calibration data\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
         "Writes refocused.png and depth.png (dark is near) into the current folder.\n"
-        "refocus --portrait PHOTO --face X,Y,WIDTH,HEIGHT\n"
+        "./refocus.sh --portrait PHOTO --face X,Y,WIDTH,HEIGHT\n"
         "                                keeps the people in PHOTO and turns the rest black: portrait.png and\n"
-        "                                person.png, their mask. Give the face of one of them");
+        "                                person.png, their mask. Give the face of one of them\n"
+        "./refocus.sh --video --help     the same for videos");
     return 2;
 }
 

@@ -17,6 +17,11 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #endif
+#if defined(__has_feature)
+#if __has_feature(address_sanitizer)
+#define QVX_CLANG_GUARDS
+#endif
+#endif
 
 namespace {
 
@@ -24,7 +29,7 @@ constexpr size_t kAlign = 64;
 constexpr size_t kHugePage = size_t(2) << 20;
 constexpr size_t kHugeFrom = size_t(4) << 20;
 constexpr size_t kReservedFrom = size_t(256) << 10;  // up to kHugeFrom; others come from the C library
-#if defined(__SANITIZE_ADDRESS__)
+#if defined(__SANITIZE_ADDRESS__) || defined(QVX_CLANG_GUARDS)
 constexpr size_t kReserve = 0;  // each block has guards of its own
 #else
 constexpr size_t kReserve = size_t(256) << 20;  // addresses; their pages come when they are needed
