@@ -8,7 +8,7 @@
 #include <opencv2/dnn.hpp>
 
 #include "../tests/nn_network.h"
-#include "nn/net.h"
+#include "nn/cpu_net.h"
 
 namespace {
 

@@ -46,7 +46,7 @@ uint32_t loadVideoNet(NetRunner* runner) {
 uint32_t loadTwoNets(NetRunner* runner) {
     NetWriter first(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {1, 0, 0, 0, 0, 0, 0, 0});
     first.output("out", first.convolve(first.input("small", 3, 112), 1, 2));
-    NetWriter second(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {0, 0, 0, 0, .25f});
+    NetWriter second(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, std::vector<float>{0, 0, 0, 0, .25f});
     const NetMap picture = second.input("in", 3, 448), trimap = second.input("trimap", 1, 448);
     second.output("matte", second.convolve(second.concat({picture, trimap}), 1, 1));
     runner->firstWidth = runner->firstHeight = 112;

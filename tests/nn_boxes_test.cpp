@@ -3,7 +3,7 @@
 
 #include <numeric>
 
-#include "nn/layers/boxes.h"
+#include "nn/layers/optional/boxes.h"
 #include "nn_network.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "nn/net.h"
+#include "nn/cpu_net.h"
 #include "nn_network.h"
 
 // Every allocation of this program comes through here, so that a test can make one of them fail.

@@ -7,8 +7,8 @@
 #include <cmath>
 #include <functional>
 
+#include "nn/nn_cl.h"
 #include "nn/opencl/environment.h"
-#include "nn/opencl/net_cl.h"
 #include "nn_network.h"
 
 // PoCL and the compiler in it lose a little memory of their own.

@@ -1,7 +1,5 @@
 #include "nets/carried_nets.h"
 
-#include <opencv2/core.hpp>
-
 // The assembler puts the files into the library as they are.
 #define CARRY(name, file)                                                                                \
     __asm__(".pushsection .rodata\n.balign 64\n.globl " #name "\n.hidden " #name "\n" #name              \
@@ -15,12 +13,8 @@ CARRY(qvxSubjectWeights, "subject.f16");
 
 namespace {
 
-std::vector<float> toFloats(const uint16_t* begin, const uint16_t* end) {
-    const int count = int(end - begin);
-    std::vector<float> floats(static_cast<size_t>(count));
-    cv::Mat to(1, count, CV_32F, floats.data());
-    cv::Mat(1, count, CV_16F, const_cast<uint16_t*>(begin)).convertTo(to, CV_32F);
-    return floats;
+cv::Mat column(const uint16_t* begin, const uint16_t* end) {
+    return cv::Mat(int(end - begin), 1, CV_16F, const_cast<uint16_t*>(begin));
 }
 
 struct Layers : NetWriter {
@@ -66,7 +60,7 @@ struct Layers : NetWriter {
 }  // namespace
 
 NetBlobs videoPersonNet() {
-    Layers net(NetForm::Cpu, {1, 1, 1, 31, 0, 3}, toFloats(qvxVideoPersonWeights, qvxVideoPersonWeightsEnd));
+    Layers net(NetForm::Cpu, {1, 1, 1, 31, 0, 3}, column(qvxVideoPersonWeights, qvxVideoPersonWeightsEnd));
     const NetMap picture = net.input("data", 3, 160);
     const NetMap premask = net.input("premask", 1, 160);
     const NetMap x80 = net.mix(net.relu(net.convolve(net.concat({picture, premask}), 3, 8, 2)), 8, 8, 12);
@@ -91,7 +85,7 @@ NetBlobs videoPersonNet() {
 
 NetBlobs photoPersonNet(NetForm form) {
     Layers net(form, {1, 1, 13, 41, 0, form == NetForm::Cpu ? 3.f : 0.f},
-               toFloats(qvxPhotoPersonWeights, qvxPhotoPersonWeightsEnd));
+               column(qvxPhotoPersonWeights, qvxPhotoPersonWeightsEnd));
     const NetMap centred = net.depthwise(net.input("input_1", 3, 320), 1);
     const NetMap x160 = net.convolve(net.relu6(net.depthwise(net.relu6(net.convolve(centred, 3, 8, 2)), 3)), 1, 8);
 
@@ -113,7 +107,7 @@ NetBlobs photoPersonNet(NetForm form) {
 
 NetBlobs subjectNet(NetForm form) {
     Layers net(form, {1, 1, 1, 1, 0, form == NetForm::Cpu ? 3.f : 0.f},
-               toFloats(qvxSubjectWeights, qvxSubjectWeightsEnd));
+               column(qvxSubjectWeights, qvxSubjectWeightsEnd));
     NetMap x = net.leaky(net.leaky(net.input("data", 3, 256), 3, 8, 2), 3, 16, 2);
     x = net.leaky(net.activateSum(x, 8), 3, 32, 2);
     x = net.leaky(net.addActive(net.activateSum(x, 16), 16), 3, 64, 2);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "nn/opencl/net_cl.h"
+#include "nn/nn_cl.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "nets/gpu_net.h"
+#include "nets/gpu_trial.h"
 
 struct DeviceNet {
     PST_MCNNNETCL cpu = nullptr;

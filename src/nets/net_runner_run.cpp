@@ -1,74 +1,15 @@
 // A run: the picture and the masks become the network's inputs, its two planes of scores a mask.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <vector>
 
-#include "nets/net_runner.h"
+#include "nets/optional/two_nets.h"
+#include "nets/run_images.h"
 #include "nets/runner_types.h"
 #include "nn/layers/vector_math.h"
-#include "platform/mcv/filters_3x3.h"
-#include "platform/mcv/resize_centered.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
 namespace {
-
-using Planes = std::vector<float>;
-
-// The images of one run; float inputs are made for it.
-class RunImages {
-public:
-    RunImages(int32_t width, int32_t height) : width_(width), height_(height) {}
-
-    void input(const char* name, const uint8_t* pixels, int32_t channels) {
-        record_.inputs[record_.iInpImgNum++] = image(name, MCNN_UINT8, channels, const_cast<uint8_t*>(pixels));
-    }
-    void input(const char* name, Planes planes) {
-        made_.push_back(std::move(planes));
-        Planes& kept = made_.back();
-        const int32_t channels = int32_t(kept.size() / (size_t(width_) * height_));
-        record_.inputs[record_.iInpImgNum++] = image(name, MCNN_FLOAT, channels, kept.data());
-    }
-    uint32_t run(DeviceNet* net, const char* outputName, int32_t channels, float* out, int32_t threads) {
-        record_.iOutImgNum = 1;
-        record_.outputs[0] = image(outputName, MCNN_FLOAT, channels, out);
-        record_.outputs[0].iImgPitch = width_;
-        record_.outputs[0].iImgSize = width_ * height_;
-        return forwardDeviceNet(net, record_, threads);
-    }
-
-private:
-    McnnClNetImage image(const char* name, uint32_t type, int32_t channels, void* data) const {
-        McnnClNetImage image = {};
-        std::strncpy(image.szImgName, name, 20);
-        image.enDataType = type;
-        image.iImgChnl = channels;
-        image.iImgHgt = height_;
-        image.iImgWth = width_;
-        image.iImgPitch = (width_ + 3) & ~3;
-        image.iImgSize = image.iImgPitch * height_;
-        image.pvImgData = data;
-        return image;
-    }
-
-    int32_t width_, height_;
-    McnnClRunRecord record_ = {};
-    std::vector<Planes> made_;
-};
-
-// One plane for each byte of a pixel, value(byte) for every byte.
-template <int Channels, class Value>
-Planes toPlanes(const uint8_t* pixels, size_t count, const Value& value) {
-    float table[256];
-    for (int i = 0; i < 256; ++i) table[i] = value(i);
-    Planes planes(Channels * count);
-    for (int c = 0; c < Channels; ++c)
-        for (size_t i = 0; i < count; ++i) planes[c * count + i] = table[pixels[Channels * i + c]];
-    return planes;
-}
-
-float unit(int byte) { return float(byte) / 255.f; }
 
 void addInput(const NetRunner& runner, RunnerInput kind, const char* name, const uint8_t* picture, RunImages& images) {
     const size_t size = size_t(runner.width) * runner.height;
@@ -81,50 +22,14 @@ void addInput(const NetRunner& runner, RunnerInput kind, const char* name, const
         case RunnerInput::ScaledPlanes:
             return images.input(
                 name, toPlanes<3>(picture, size, [&](int byte) { return (float(byte) - runner.mean) / runner.scale; }));
-        case RunnerInput::UnitPlanes: return images.input(name, toPlanes<3>(picture, size, unit));
+        case RunnerInput::UnitPlanes: return images.input(name, toPlanes<3>(picture, size, toUnit));
         case RunnerInput::SignedPlanes:
             return images.input(name,
                                 toPlanes<3>(picture, size, [](int byte) { return float(2. * byte / 255. - 1.); }));
         case RunnerInput::LabelFloats:
             return images.input(name, toPlanes<1>(runner.labelMask.data(), size, [](int byte) { return float(byte); }));
-        case RunnerInput::RegionFloats: return images.input(name, toPlanes<1>(runner.regionMask.data(), size, unit));
+        case RunnerInput::RegionFloats: return images.input(name, toPlanes<1>(runner.regionMask.data(), size, toUnit));
     }
-}
-
-// The first of two networks says on a small picture what is surely background or subject; the second one settles
-// what lies between.
-uint32_t runTwoNets(NetRunner& runner, const uint8_t* picture, float* out) {
-    const int32_t s = runner.firstWidth, t = runner.firstHeight, w = runner.width, h = runner.height;
-    if (s < 2 || t < 2) return QVX_BAD_ARGUMENT;
-    const size_t small = size_t(s) * t, size = size_t(w) * h;
-    std::vector<uint8_t> reduced(3 * small), trimap(small), sure(small), possible(small), scratch(small);
-    uint32_t status = uint32_t(netRunnerPrepareBgrInput(runner.memory, picture, w, h, reduced.data(), s, t));
-    if (status != QVX_OK) return status;
-
-    Planes background(2 * small);
-    RunImages first(s, t);
-    first.input(runner.inputName[0], toPlanes<3>(reduced.data(), small, unit));
-    status = first.run(&runner.net, runner.outputName, 2, background.data(), runner.threadCount);
-    if (status != QVX_OK) return status;
-
-    for (size_t i = 0; i < small; ++i) {
-        sure[i] = double(background[i]) < 0.15 ? 255 : 0;
-        possible[i] = double(background[i]) < 0.95 ? 255 : 0;
-    }
-    mcvMax3x3(possible.data(), possible.data(), scratch.data(), s, t);
-    for (int i = 0; i < 2; ++i) mcvMin3x3(sure.data(), sure.data(), scratch.data(), s, t);
-    for (size_t i = 0; i < small; ++i) trimap[i] = sure[i] == 255 ? 255 : possible[i] < 255 ? 0 : 127;
-
-    std::vector<uint8_t> full(size), line(size_t(12) * w);
-    status = uint32_t(mcvResizeGray(line.data(), 12 * w, trimap.data(), s, t, s, full.data(), w, h, w));
-    if (status != QVX_OK) return status;
-    RunImages second(w, h);
-    second.input(runner.inputName[1], toPlanes<3>(picture, size, unit));
-    second.input(runner.inputName[2], toPlanes<1>(full.data(), size, unit));
-    status = second.run(&runner.secondNet, runner.secondOutputName, 1, out, runner.threadCount);
-    for (size_t i = 0; i < size && status == QVX_OK; ++i)
-        if (full[i] == 255 || full[i] == 0) out[i] = full[i] ? 1.f : 0.f;
-    return status;
 }
 
 void updateLabels(const NetRunner& runner, LabelRule rule, const float* scores) {

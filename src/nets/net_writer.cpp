@@ -26,11 +26,11 @@ enum LayerCode {
 
 }  // namespace
 
-NetWriter::NetWriter(NetForm form, std::initializer_list<float> header, std::vector<float> weights)
-    : form_(form), given_(std::move(weights)) {
+NetWriter::NetWriter(NetForm form, std::initializer_list<float> header, const cv::Mat& weights)
+    : form_(form), given_(weights) {
     blobs_.description = header;
     blobs_.description.push_back(0);
-    blobs_.weights.reserve(given_.size() + 1024);
+    blobs_.weights.reserve(given_.total() + given_.total() / 8);  // what isn't used of it costs nothing
 }
 
 void NetWriter::layer(int code, std::initializer_list<float> words) {
@@ -51,20 +51,21 @@ NetMap NetWriter::write(int channels, int height, int width, int number) {
     return map;
 }
 
-void NetWriter::count(size_t n) {
-    const int32_t bits = int32_t(n);
+void NetWriter::count(int32_t n) {
     float word;
-    std::memcpy(&word, &bits, sizeof word);
+    std::memcpy(&word, &n, sizeof word);
     blobs_.weights.push_back(word);
 }
 
-void NetWriter::weightsAndBias(size_t weights, size_t biases) {
-    if (given_.size() - taken_ < weights + biases) throw std::logic_error("a network's weights end early");
+void NetWriter::weightsAndBias(int weights, int biases) {
+    if (given_.rows - taken_ < weights + biases) throw std::logic_error("a network's weights end early");
     count(0);  // plain floats follow
-    for (const size_t n : {weights, biases}) {
+    for (const int n : {weights, biases}) {
         count(n);
-        const auto from = given_.begin() + ptrdiff_t(taken_);
-        blobs_.weights.insert(blobs_.weights.end(), from, from + ptrdiff_t(n));
+        const size_t at = blobs_.weights.size();
+        blobs_.weights.resize(at + size_t(n));
+        cv::Mat to(n, 1, CV_32F, &blobs_.weights[at]);
+        given_.rowRange(taken_, taken_ + n).convertTo(to, CV_32F);
         taken_ += n;
     }
 }
@@ -82,14 +83,14 @@ NetMap NetWriter::convolve(const NetMap& in, int kernel, int channels, int strid
     const float k = float(kernel), s = float(stride), pad = float(kernel / 2);
     layer(kConvolution, {k, k, s, s, 1, 1, 1, float(groups), pad, pad, pad, pad, 0, pad > 0 ? 1.f : 0.f, 0, 0});
     read(in);
-    weightsAndBias(size_t(kernel) * kernel * in.channels / groups * channels, channels);
+    weightsAndBias(kernel * kernel * in.channels / groups * channels, channels);
     return write(channels, (in.height - 1) / stride + 1, (in.width - 1) / stride + 1);
 }
 
 NetMap NetWriter::deconvolve(const NetMap& in, int channels) {
     layer(kDeconvolution, {2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0, 0});
     read(in);
-    weightsAndBias(size_t(4) * in.channels * channels, channels);
+    weightsAndBias(4 * in.channels * channels, channels);
     return write(channels, 2 * in.height, 2 * in.width);
 }
 
@@ -165,7 +166,7 @@ void NetWriter::names(const std::vector<Name>& table) {
 }
 
 NetBlobs NetWriter::finish() {
-    if (taken_ != given_.size()) throw std::logic_error("a network's weights don't fit its layers");
+    if (taken_ != given_.rows) throw std::logic_error("a network's weights don't fit its layers");
     blobs_.description.push_back(kEndMarker);
     names(inputs_);
     names(outputs_);

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <opencv2/core.hpp>
 #include <string>
 #include <vector>
 
@@ -23,8 +24,11 @@ struct NetMap {
 class NetWriter {
 public:
     // header: the first six words; the fifth one after the framework code is the platform, 3 for the CPU. The
-    // weights and biases are taken from `weights` in the order of the layers that have any.
-    NetWriter(NetForm form, std::initializer_list<float> header, std::vector<float> weights);
+    // weights and biases are taken from `weights`, a column of floats of 16 or 32 bits, in the order of the layers that
+    // have any.
+    NetWriter(NetForm form, std::initializer_list<float> header, const cv::Mat& weights);
+    NetWriter(NetForm form, std::initializer_list<float> header, const std::vector<float>& weights)
+        : NetWriter(form, header, cv::Mat(weights, true)) {}
 
     NetMap input(const char* name, int channels, int side);
     // Square kernels, padded so that only a stride makes the map smaller.
@@ -59,14 +63,14 @@ private:
     NetMap write(int channels, int height, int width, int number);
     NetMap write(int channels, int height, int width) { return write(channels, height, width, nextNumber_++); }
     NetMap activate(const NetMap& in, int kind, const std::vector<float>& slopes);
-    void weightsAndBias(size_t weights, size_t biases);
-    void count(size_t n);
+    void weightsAndBias(int weights, int biases);
+    void count(int32_t n);
     void names(const std::vector<Name>& table);
 
     NetForm form_;
     NetBlobs blobs_;
-    std::vector<float> given_;
-    size_t taken_ = 0;
+    cv::Mat given_;
+    int taken_ = 0;
     int nextNumber_ = 12;
     std::vector<Name> inputs_, outputs_;
 };

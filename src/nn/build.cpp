@@ -2,10 +2,8 @@
 #include <algorithm>
 #include <new>
 
+#include "nn/cpu_net.h"
 #include "nn/layers/input_image.h"
-#include "nn/net.h"
-
-static constexpr ModelForm kCpuForm = {isLayerKind, newLayer, 10, false};
 
 uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWords, int32_t inputCount,
                      const SuperNetInpImgInf* inputs, PST_MCNNNET* out, uint32_t weightBytes) {
@@ -14,7 +12,7 @@ uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWord
     const char* failed = "mcCreateModelProto ERR %x \n";
     try {
         auto net = std::make_unique<McnnNet>();
-        mcCreateModelProto(proto, protoWords, kCpuForm, *net);
+        mcCreateModelProto(proto, protoWords, false, *net);
         describeInputs(inputCount, inputs, *net);
         // The plan settles the tensors' dimensions, which decide how many weights there must be.
         failed = "mcCreateFeaturMapPond Err: %x \n";

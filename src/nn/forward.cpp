@@ -3,8 +3,8 @@
 #include <cstring>
 #include <new>
 
+#include "nn/cpu_net.h"
 #include "nn/layers/input_image.h"
-#include "nn/net.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // What every layer kind is made of. Its header in layers/ has the record: the kind's parameters, and how they are
-// read. Each back end derives a class from it that does the work: beside the header for the CPU
-// (shuffle_channel.cpp is a short one), in opencl/layers/ for the GPU. Each has a table that lists its kinds.
+// read. Each back end derives a class from it that does the work: beside the header for the CPU (upsample.cpp is a
+// short one), in opencl/layers/ for the GPU. layer_table.cpp lists the kinds and says what a new one takes.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,8 @@
 #include "nn/tensor.h"
 
 struct McnnClNet;
+struct McnnLayerUnit;
+using McnnLayers = std::vector<std::unique_ptr<McnnLayerUnit>>;  // in the order they run
 
 // One layer of a network: its tensors and its parameters.
 struct McnnLayerUnit {
@@ -22,7 +24,7 @@ struct McnnLayerUnit {
     // Reads the words after the layer code, tensors included.
     virtual void read(DescriptionReader& words) = 0;
     // All layers are read now: it may take those behind it out of the list, and do their work as well.
-    virtual void join(std::vector<std::unique_ptr<McnnLayerUnit>>& layers, size_t place) {}
+    virtual void join(McnnLayers& layers, size_t place) {}
     // Checks that the output that the description declares is the one that the layer makes of its inputs.
     virtual void checkOutput() {}
     // Reads the layer's entry of the weight blob.
@@ -32,7 +34,7 @@ struct McnnLayerUnit {
     // statuses of their own besides McnnStatus.
     virtual uint32_t forward(int threads) { return MCNN_BAD_ARGUMENT; }
 
-    // Puts the layer's work on the GPU into the list of its network (opencl/net.h). Called once, while the weights
+    // Puts the layer's work on the GPU into the list of its network (opencl/cl_net.h). Called once, while the weights
     // are still in main memory. Throws BadBlob.
     virtual void addSteps(McnnClNet& net) { throw BadBlob{MCNN_BAD_DESCRIPTION}; }
 
@@ -59,13 +61,6 @@ protected:
 constexpr uint32_t kLayerCodes = 0x5500;
 constexpr uint32_t kInputImageCode = 0x550A;
 
-// In the tables of kinds: the function that makes a layer. It stands in the kind's own file.
-#define MADE_BY(create)                                 \
-    [] {                                                \
-        extern std::unique_ptr<McnnLayerUnit> create(); \
-        return create();                                \
-    }
-
 // What is logged when a step of building fails, with the layer's number or the status.
 struct LayerMessages {
     const char* readFailed = "Layer Init Err: %x \n";
@@ -74,6 +69,6 @@ struct LayerMessages {
 };
 const LayerMessages& layerMessages(uint32_t code);
 
-// The kinds that the CPU runs.
-bool isLayerKind(uint32_t code);
-std::unique_ptr<McnnLayerUnit> newLayer(uint32_t code);  // null for a code that none has
+// Makes a layer of that kind; null for a kind that the CPU, or the GPU, doesn't run.
+using LayerMaker = std::unique_ptr<McnnLayerUnit> (*)();
+LayerMaker layerMaker(uint32_t code, bool forGpu);

@@ -30,13 +30,13 @@ std::vector<McnnImgNameId> mcCreateNetInOutImgNameIDMapTabel(DescriptionReader& 
 }
 
 // Layer codes and the end marker may stand nowhere else in a description, whatever a word there means.
-int64_t mcNetPreCalc(const float* proto, int64_t protoWords, int64_t first, int32_t layerCount, const ModelForm& form) {
+int64_t mcNetPreCalc(const float* proto, int64_t protoWords, int64_t first, int32_t layerCount, bool forGpu) {
     int64_t codes = 0, marker = 0;
     for (int64_t i = first; i < protoWords; ++i) {
         const uint32_t word = saturateToInt<uint32_t>(proto[i]);
         if (word == kEndMarker) marker = i;
         if ((word & 0xFF00) != kLayerCodes) continue;
-        if (!form.knows(word)) refuse(MCNN_BAD_DESCRIPTION, "ERR: Lost Some Layer!\n");
+        if (!layerMaker(word, forGpu)) refuse(MCNN_BAD_DESCRIPTION, "ERR: Lost Some Layer!\n");
         ++codes;
     }
     if (!marker || codes != layerCount)
@@ -46,31 +46,33 @@ int64_t mcNetPreCalc(const float* proto, int64_t protoWords, int64_t first, int3
 
 }  // namespace
 
-int64_t mcCreateModelProto(const float* proto, int64_t protoWords, const ModelForm& form, McnnModel& model) {
-    DescriptionReader header(proto, protoWords, 0, form.forGpu);
+int64_t mcCreateModelProto(const float* proto, int64_t protoWords, bool forGpu, McnnModel& model) {
+    DescriptionReader header(proto, protoWords, 0, forGpu);
     model.enFramework = header.integer();
     if (model.enFramework == 1) model.enFramework = MCNN_CAFFE;
     for (int i = 0; i < 4; ++i) header.real();
     const int32_t platform = header.integer();
-    if (!form.forGpu && platform != kPlatformCpu) refuse(MCNN_BAD_ARGUMENT, "Platform is error: %d \n", platform);
+    if (!forGpu && platform != kPlatformCpu) refuse(MCNN_BAD_ARGUMENT, "Platform is error: %d \n", platform);
     const int32_t layerCount = header.integer();
-    const int64_t marker = mcNetPreCalc(proto, protoWords, kHeaderWords, layerCount, form);
+    const int64_t marker = mcNetPreCalc(proto, protoWords, kHeaderWords, layerCount, forGpu);
 
-    DescriptionReader tables(proto, protoWords, marker + 1, form.forGpu);
-    model.pstNetInputImgIDMapTable = mcCreateNetInOutImgNameIDMapTabel(tables, form.nameWords);
-    model.pstNetOutputImgIDMapTable = mcCreateNetInOutImgNameIDMapTabel(tables, form.nameWords);
+    DescriptionReader tables(proto, protoWords, marker + 1, forGpu);
+    const int nameWords = forGpu ? 16 : 10;
+    model.pstNetInputImgIDMapTable = mcCreateNetInOutImgNameIDMapTabel(tables, nameWords);
+    model.pstNetOutputImgIDMapTable = mcCreateNetInOutImgNameIDMapTabel(tables, nameWords);
 
-    DescriptionReader words(proto, marker, kHeaderWords, form.forGpu);
+    DescriptionReader words(proto, marker, kHeaderWords, forGpu);
     for (int32_t i = 0; i < layerCount; ++i) {
         const uint32_t code = words.code();
-        std::unique_ptr<McnnLayerUnit> layer = form.create(code);
-        if (!layer) refuse(MCNN_BAD_DESCRIPTION, "No layer where layer %d should begin: %x\n", i, code);
+        const LayerMaker make = layerMaker(code, forGpu);
+        if (!make) refuse(MCNN_BAD_DESCRIPTION, "No layer where layer %d should begin: %x\n", i, code);
+        std::unique_ptr<McnnLayerUnit> layer = make();
         layer->iLayerId = static_cast<uint32_t>(i);
         layer->enLayerCode = code;
         layer->enFramework = model.enFramework;
         try {
             layer->read(words);
-            if (form.forGpu) layer->iIsOutPlace = true;  // no kernel reads the image that it writes
+            if (forGpu) layer->iIsOutPlace = true;  // no kernel reads the image that it writes
         } catch (const BadBlob&) {
             mcnnLog(layerMessages(code).readFailed, i);
             throw;

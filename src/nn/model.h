@@ -21,19 +21,11 @@ struct McnnModel {
     std::vector<McnnImgNameId> pstNetInputImgIDMapTable;
     std::vector<McnnImgNameId> pstNetOutputImgIDMapTable;
     std::vector<McnnTensorSlot> pstNetOutImgArray;
-    std::vector<std::unique_ptr<McnnLayerUnit>> pstLayerUnitHead;  // in the order they run
-};
-
-// What one back end's descriptions have of their own.
-struct ModelForm {
-    bool (*knows)(uint32_t code);
-    std::unique_ptr<McnnLayerUnit> (*create)(uint32_t code);  // null for a code that no layer has
-    int nameWords;                                            // of two characters each
-    bool forGpu;
+    McnnLayers pstLayerUnitHead;
 };
 
 // Reads everything but the weights. Answers where the words behind the name tables begin. Throws BadBlob.
-int64_t mcCreateModelProto(const float* proto, int64_t protoWords, const ModelForm& form, McnnModel& model);
+int64_t mcCreateModelProto(const float* proto, int64_t protoWords, bool forGpu, McnnModel& model);
 
 // Gives the layers their weights, which store keeps. weightBytes may be 0 for a blob that is known to fit.
 // Throws BadBlob.

@@ -8,6 +8,8 @@
 //
 // A network is built once and run any number of times, by one thread at a time; different networks are
 // independent. A run that fails leaves the network usable.
+//
+// nn_cl.h is the same for the GPU. layer_table.cpp lists the layers, and says where a new one goes.
 #pragma once
 
 #include <cstddef>

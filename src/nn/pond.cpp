@@ -1,5 +1,5 @@
 // The buffers that hold a network's tensors on the CPU.
-#include "nn/net.h"
+#include "nn/cpu_net.h"
 #include "nn/pond_plan.h"
 
 namespace {

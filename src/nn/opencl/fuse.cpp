@@ -1,31 +1,30 @@
-// A ReLU behind a layer that can apply it to its own result saves a launch and a feature map.
 #include "nn/opencl/fuse.h"
 
+#include <algorithm>
 #include <limits>
 
-static int readersOf(const McnnModel& model, McnnImageId id) {
-    int readers = 0;
-    for (const auto& layer : model.pstLayerUnitHead)
-        for (const McnnTensorSlot& in : layer->pstInpTens) readers += tensorNumber(in.iImgId) == tensorNumber(id);
-    return readers;
+bool feedsOnlyNext(const McnnLayers& layers, size_t place) {
+    const McnnTensorSlot& out = layers[place]->output();
+    const auto readsIt = [&](const McnnTensorSlot& in) { return tensorNumber(in.iImgId) == tensorNumber(out.iImgId); };
+    ptrdiff_t readers = 0;
+    for (const auto& layer : layers)
+        readers += std::count_if(layer->pstInpTens.begin(), layer->pstInpTens.end(), readsIt);
+    if (readers != 1 || place + 1 == layers.size() || imageClass(out.iImgId) == MCNN_NET_OUTPUT) return false;
+    const std::vector<McnnTensorSlot>& next = layers[place + 1]->pstInpTens;
+    const auto in = std::find_if(next.begin(), next.end(), readsIt);
+    return in != next.end() && in->sameSize(out);
 }
 
-void fuseRelus(McnnClNet& net) {
-    auto& layers = net.pstLayerUnitHead;
-    for (size_t i = 0; i + 1 < layers.size(); ++i) {
-        auto* first = dynamic_cast<TakesRelu*>(layers[i].get());
-        auto* relu = dynamic_cast<ReluRecord*>(layers[i + 1].get());
-        if (!first || !relu || !first->canTakeRelu()) continue;
-        const McnnTensorSlot& between = layers[i]->output();
-        if (tensorNumber(relu->input().iImgId) != tensorNumber(between.iImgId) ||
-            imageClass(between.iImgId) == MCNN_NET_OUTPUT || readersOf(net, between.iImgId) != 1 ||
-            !relu->output().sameSize(between) || !relu->input().sameSize(between))
-            continue;
-        layers[i]->pstOutTens[0] = relu->output();
-        layers[i + 1].release();
-        first->relu.reset(relu);
-        layers.erase(layers.begin() + ptrdiff_t(i) + 1);
-    }
+std::unique_ptr<ReluRecord> takeRelu(McnnLayers& layers, size_t place) {
+    if (!feedsOnlyNext(layers, place)) return nullptr;
+    const auto next = layers.begin() + ptrdiff_t(place) + 1;
+    auto* relu = dynamic_cast<ReluRecord*>(next->get());
+    if (!relu || !relu->output().sameSize(relu->input())) return nullptr;
+    next->release();
+    std::unique_ptr<ReluRecord> taken(relu);
+    layers.erase(next);
+    layers[place]->pstOutTens = taken->pstOutTens;
+    return taken;
 }
 
 ReluArgs reluArgs(McnnClNet& net, const ReluRecord& relu) {

@@ -1,21 +1,16 @@
-// A ReLU behind a layer that can apply it to its own result saves a launch and a feature map.
+// For McnnLayerUnit::join: a layer that does the work of the one behind it saves a launch and a feature map.
 #pragma once
 
 #include <memory>
 
 #include "nn/layers/relu.h"
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
-// A layer that can.
-struct TakesRelu {
-    virtual ~TakesRelu() = default;
-    virtual bool canTakeRelu() const = 0;
+// Whether the next layer reads this one, in its full size, and no other does.
+bool feedsOnlyNext(const McnnLayers& layers, size_t place);
 
-    std::unique_ptr<ReluRecord> relu;  // null: the result stays as it is
-};
-
-// Hands each ReLU that alone reads the layer before it over to that layer, which then writes the ReLU's output.
-void fuseRelus(McnnClNet& net);
+// Takes the next layer out of the list if it is a ReLU that alone reads this one, whose output it then gets. Else null.
+std::unique_ptr<ReluRecord> takeRelu(McnnLayers& layers, size_t place);
 
 // What kernels take of a ReLU: a slope for each channel below zero, and the largest result.
 struct ReluArgs {

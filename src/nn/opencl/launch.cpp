@@ -1,7 +1,7 @@
 // Puts launches of device kernels into a network's list of steps.
 #include <algorithm>
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 // Groups no larger than the device allows for this kernel, and ranges that are a multiple of them.
 static void fitWorkSizes(const McnnClNet& net, ClStep& step) {

@@ -1,7 +1,7 @@
 // A network's memory on the GPU: images for its feature maps, buffers and images for its weights.
 #include <algorithm>
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 #include "nn/pond_plan.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Borders around maps, for layers whose kernels add none of their own.
 #pragma once
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 #include "nn/padding.h"
 
 // Adds the launch that copies a map into a larger one with a border around it. Throws BadBlob.

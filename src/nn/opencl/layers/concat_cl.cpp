@@ -5,17 +5,14 @@
 #include <algorithm>
 
 #include "nn/layers/axis_runs.h"
-#include "nn/layers/reshape.h"
-#include "nn/layers/shuffle_channel.h"
-#include "nn/opencl/layers/product_tensor.h"
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 
 constexpr ClKernel kPlace = {"mcPlace", "copy", 4, 1, 1, {8, 8, 8}};
 constexpr ClKernel kJoinRows = {"mcJoinRows", "copy", 4, 1, 1, {8, 8, 8}};
 
-struct ConcatCl : ConcatRecord {
+struct ConcatCl final : ConcatRecord {
     void checkOutput() override;
     void addSteps(McnnClNet& net) override;
 
@@ -55,57 +52,6 @@ void ConcatCl::addSteps(McnnClNet& net) {
     }
 }
 
-// Stack: the same along the channels. A transpose and a reshape behind it deal them out, the first of each input first;
-// the stack does that itself where nothing else reads what lies between the three.
-struct StackCl final : ConcatCl {
-    void read(DescriptionReader& words) override {
-        words.real();
-        pstInpTens = words.tensors(1);
-        pstOutTens = {readProductTensor(words)};
-        iAxis = AXIS_CHANNELS;
-    }
-    void join(std::vector<std::unique_ptr<McnnLayerUnit>>& layers, size_t place) override;
-    void addSteps(McnnClNet& net) override;
-
-private:
-    bool isDealt_ = false;
-};
-
-// Whether the next layer reads this one, in its full size, and no other does.
-bool feedsOnlyNext(const std::vector<std::unique_ptr<McnnLayerUnit>>& layers, size_t place) {
-    const McnnTensorSlot& out = layers[place]->output();
-    const auto readsIt = [&](const McnnTensorSlot& in) { return tensorNumber(in.iImgId) == tensorNumber(out.iImgId); };
-    ptrdiff_t readers = 0;
-    for (const auto& layer : layers)
-        readers += std::count_if(layer->pstInpTens.begin(), layer->pstInpTens.end(), readsIt);
-    if (readers != 1 || place + 1 == layers.size() || imageClass(out.iImgId) == MCNN_NET_OUTPUT) return false;
-    const std::vector<McnnTensorSlot>& next = layers[place + 1]->pstInpTens;
-    const auto in = std::find_if(next.begin(), next.end(), readsIt);
-    return in != next.end() && in->sameSize(out);
-}
-
-void StackCl::join(std::vector<std::unique_ptr<McnnLayerUnit>>& layers, size_t place) {
-    if (!feedsOnlyNext(layers, place) || !feedsOnlyNext(layers, place + 1)) return;
-    const auto* transpose = dynamic_cast<const ShuffleChannelRecord*>(layers[place + 1].get());
-    const auto* reshape = dynamic_cast<const ReshapeRecord*>(layers[place + 2].get());
-    if (!transpose || !reshape || transpose->iGroupNum != int32_t(pstInpTens.size()) ||
-        !transpose->output().sameSize(output()) || !reshape->output().sameSize(output()))
-        return;
-    for (const McnnTensorSlot& in : pstInpTens)
-        if (in.iImgChnl != input().iImgChnl) return;
-    pstOutTens = reshape->pstOutTens;
-    const auto next = layers.begin() + ptrdiff_t(place) + 1;
-    layers.erase(next, next + 2);
-    isDealt_ = true;
-}
-
-void StackCl::addSteps(McnnClNet& net) {
-    if (!isDealt_) return ConcatCl::addSteps(net);
-    const int32_t count = int32_t(pstInpTens.size());
-    for (int32_t i = 0; i < count; ++i) addLaunch(net, kPlace, input(i), {input(i), output(), 0, i, count});
-}
-
 }  // namespace
 
 std::unique_ptr<McnnLayerUnit> newConcat_cl() { return std::make_unique<ConcatCl>(); }
-std::unique_ptr<McnnLayerUnit> newStack_cl() { return std::make_unique<StackCl>(); }

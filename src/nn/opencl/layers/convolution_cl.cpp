@@ -10,7 +10,10 @@ namespace {
 
 constexpr uint32_t kNoSuchShape = 0x1100004;
 
-struct ConvolutionCl final : ConvolutionRecord, TakesRelu {
+struct ConvolutionCl final : ConvolutionRecord {
+    void join(McnnLayers& layers, size_t place) override {
+        if (iGlobalConv != 1) relu = takeRelu(layers, place);
+    }
     void checkOutput() override {
         ConvolutionRecord::checkOutput();
         if (iGlobalConv != 1 && stPad.enPadTerm == 1 && stPad.any())
@@ -20,8 +23,9 @@ struct ConvolutionCl final : ConvolutionRecord, TakesRelu {
         ConvolutionRecord::readWeights(reader);
         if (relu) relu->readWeights(reader);
     }
-    bool canTakeRelu() const override { return iGlobalConv != 1; }
     void addSteps(McnnClNet& net) override;
+
+    std::unique_ptr<ReluRecord> relu;  // null: the result stays as it is
 };
 
 // A shape, and how many rows and output channels a work item computes.

@@ -1,7 +1,7 @@
 // Deconvolution on the GPU.
 #include "nn/layers/deconvolution.h"
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

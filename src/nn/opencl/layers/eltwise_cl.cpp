@@ -4,23 +4,27 @@
 #include <algorithm>
 
 #include "nn/opencl/fuse.h"
-#include "nn/opencl/line.h"
+#include "nn/opencl/layers/optional/line.h"
 
 namespace {
 
 constexpr uint32_t kRefused = 0x1100104;
 constexpr ClKernel kCombine = {"combine", "eltwise", 4, 1, 1, {4, 8, 8}};
 
-struct EltwiseCl final : EltwiseRecord, TakesRelu {
+struct EltwiseCl final : EltwiseRecord {
+    void join(McnnLayers& layers, size_t place) override {
+        if (output().iImgDims != 1 && isPairwise()) relu = takeRelu(layers, place);
+    }
     void checkOutput() override;
     void readWeights(WeightReader& reader) override {
         EltwiseRecord::readWeights(reader);
         if (relu) relu->readWeights(reader);
     }
-    bool canTakeRelu() const override { return output().iImgDims != 1 && isPairwise(); }
     void addSteps(McnnClNet& net) override;
 
     bool isPairwise() const { return enEltOp == kSum || enEltOp == kProduct || enEltOp == kMaximum; }
+
+    std::unique_ptr<ReluRecord> relu;  // null: the result stays as it is
 };
 
 bool isPoint(const McnnTensorSlot& slot) { return slot.planeSize() == 1; }

@@ -1,7 +1,7 @@
 // Input image: the processor turns the caller's image into planes, which then go to the GPU.
 #include "nn/layers/input_image.h"
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 #include "nn/padding.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Pooling on the GPU.
 #include "nn/layers/pooling.h"
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

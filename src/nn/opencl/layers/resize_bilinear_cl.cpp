@@ -1,7 +1,7 @@
 // Bilinear resize on the GPU.
 #include "nn/layers/resize_bilinear.h"
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Upsample on the GPU.
 #include "nn/layers/upsample.h"
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Slice: cuts a tensor along one axis into pieces, one for each output.
-#include "nn/layers/slice.h"
+#include "nn/layers/optional/slice.h"
 
 #include "nn/layers/axis_runs.h"
 

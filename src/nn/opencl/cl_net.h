@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "nn/model.h"
+#include "nn/nn_cl.h"
 #include "nn/opencl/environment.h"
-#include "nn/opencl/net_cl.h"
 
 // An image array of RGBA floats that holds one tensor after the other.
 struct McnnClPondEntry {
@@ -86,9 +86,5 @@ McnnTensorSlot scratchMap(int32_t channels, int32_t height, int32_t width);
 
 // Checks every layer's output and gives every tensor an image. Throws BadBlob.
 void mcCreateFeaturMapPond_cl(McnnClNet& net);
-
-// The kinds that the GPU runs.
-bool isLayerKind_cl(uint32_t code);
-std::unique_ptr<McnnLayerUnit> newLayer_cl(uint32_t code);
 
 constexpr uint32_t kClStatus = 0x1100000;  // the back end's statuses: this and a status of the CPU's

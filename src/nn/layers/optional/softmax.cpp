@@ -1,5 +1,5 @@
 // Softmax, in place: turns the values along one axis into shares of 1, exp(x - max) / sum.
-#include "nn/layers/softmax.h"
+#include "nn/layers/optional/softmax.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 // GPU layers that set values in proportion to others: softmax, local response and instance normalisation.
-#include "nn/layers/lrn.h"
-#include "nn/layers/softmax.h"
-#include "nn/opencl/net.h"
+#include "nn/layers/optional/lrn.h"
+#include "nn/layers/optional/softmax.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

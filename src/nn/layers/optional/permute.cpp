@@ -1,5 +1,5 @@
 // Permute: reorders the axes of a map.
-#include "nn/layers/permute.h"
+#include "nn/layers/optional/permute.h"
 
 #include "nn/parallel.h"
 

@@ -1,4 +1,4 @@
-#include "nets/gpu_net.h"
+#include "nets/gpu_trial.h"
 
 #include <pthread.h>
 #include <signal.h>
@@ -12,8 +12,8 @@
 #include <utility>
 
 #include "nets/device_net.h"
+#include "nn/nn_cl.h"
 #include "nn/opencl/environment.h"
-#include "nn/opencl/net_cl.h"
 
 namespace {
 
@@ -76,6 +76,8 @@ double secondsOf(clockid_t clock, const Run& run) {
 }
 
 bool passes(GpuNet& net, McnnClRunRecord run) {
+    std::shared_ptr<McnnClEnv> env;
+    if (acquireClEnv(&env) != CL_SUCCESS) return false;  // before weights are unpacked for nothing
     net.network = createGpuNet(net.layers(NetForm::Gpu), net.inputs);
     if (!net.network) return false;
     const Results found(&run);

@@ -1,6 +1,6 @@
 // Local response normalisation, in place: divides each value by a power of the sum of squares around it,
 // in the neighbouring channels or in a square window of its own.
-#include "nn/layers/lrn.h"
+#include "nn/layers/optional/lrn.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 
 #include <limits>
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 // One factor and one term for each channel, of a vector for each value; null: 1 and 0. Throws BadBlob.
 void addLine(McnnClNet& net, const McnnTensorSlot& in, const McnnTensorSlot& out, const float* factors,

@@ -1,5 +1,5 @@
 // Dropout as it remains after training: multiplies every value by one factor, in place.
-#include "nn/layers/dropout.h"
+#include "nn/layers/optional/dropout.h"
 
 #include "nn/layers/values.h"
 #include "nn/parallel.h"

@@ -1,5 +1,5 @@
 // Prior boxes: reads their record, and computes them on the CPU.
-#include "nn/layers/prior_box.h"
+#include "nn/layers/optional/prior_box.h"
 
 #include <algorithm>
 #include <cmath>

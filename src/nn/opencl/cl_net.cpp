@@ -1,14 +1,11 @@
 // Builds networks for the GPU, runs and destroys them.
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 #include <new>
 
 #include "nn/layers/input_image.h"
-#include "nn/opencl/fuse.h"
 
 namespace {
-
-constexpr ModelForm kClForm = {isLayerKind_cl, newLayer_cl, 16, true};
 
 // Behind the names may stand a count and that many triples.
 std::vector<size_t> readLocalSizes(const float* proto, int64_t protoWords, int64_t at) {
@@ -23,10 +20,9 @@ std::vector<size_t> readLocalSizes(const float* proto, int64_t protoWords, int64
 
 void build(const SuperNetCLInf& inf, McnnClNet& net) {
     if (!inf.pfProto || inf.iInpImgNum < 0 || inf.iInpImgNum > kNetImages) throw BadBlob{MCNN_BAD_DESCRIPTION};
-    const int64_t end = mcCreateModelProto(inf.pfProto, inf.iProtoLen, kClForm, net);
+    const int64_t end = mcCreateModelProto(inf.pfProto, inf.iProtoLen, true, net);
     net.localSizes = readLocalSizes(inf.pfProto, inf.iProtoLen, end);
     describeInputs(inf.iInpImgNum, inf.astInpImg, net);
-    fuseRelus(net);
     mcCreateFeaturMapPond_cl(net);
     std::vector<Buffer<float>> weights;
     mcCreateModelParam(inf.pfWeight, inf.iWeightSize, weights, net);

@@ -1,7 +1,7 @@
 // Prior boxes and detection output of GPU networks. The processor computes them.
-#include "nn/layers/detection_output.h"
-#include "nn/layers/prior_box.h"
-#include "nn/opencl/net.h"
+#include "nn/layers/optional/detection_output.h"
+#include "nn/layers/optional/prior_box.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Batch norm as it remains after training: A + B * x, for each channel of a map or each value of a vector.
-#include "nn/layers/batch_norm.h"
+#include "nn/layers/optional/batch_norm.h"
 
 #include <cmath>
 

@@ -1,11 +1,11 @@
 // GPU layers that turn each value into another by itself: batch norm, scale, dropout, sigmoid, tanh.
 #include <limits>
 
-#include "nn/layers/batch_norm.h"
-#include "nn/layers/dropout.h"
-#include "nn/layers/scale.h"
-#include "nn/layers/sigmoid.h"
-#include "nn/opencl/line.h"
+#include "nn/layers/optional/batch_norm.h"
+#include "nn/layers/optional/dropout.h"
+#include "nn/layers/optional/scale.h"
+#include "nn/layers/optional/sigmoid.h"
+#include "nn/opencl/layers/optional/line.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Shuffle channel: deals the channels out over their groups. Channel j of group i becomes i of group j.
-#include "nn/layers/shuffle_channel.h"
+#include "nn/layers/optional/shuffle_channel.h"
 
 #include <algorithm>
 

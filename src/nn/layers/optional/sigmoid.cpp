@@ -1,5 +1,5 @@
 // Sigmoid: 1 / (1 + exp(-x)).
-#include "nn/layers/sigmoid.h"
+#include "nn/layers/optional/sigmoid.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 // Scale: multiplies every channel by a factor of its own and may add a bias; a vector has them for each
 // value.
-#include "nn/layers/scale.h"
+#include "nn/layers/optional/scale.h"
 
 #include "nn/layers/values.h"
 #include "nn/parallel.h"

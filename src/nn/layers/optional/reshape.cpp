@@ -1,5 +1,5 @@
 // Reshape: the same values in the same order under another shape.
-#include "nn/layers/reshape.h"
+#include "nn/layers/optional/reshape.h"
 
 #include <algorithm>
 

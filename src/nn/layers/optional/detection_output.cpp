@@ -1,10 +1,10 @@
 // Detection output: decodes the boxes that a network found and keeps the best ones of every class.
-#include "nn/layers/detection_output.h"
+#include "nn/layers/optional/detection_output.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "nn/layers/boxes.h"
+#include "nn/layers/optional/boxes.h"
 
 namespace {
 

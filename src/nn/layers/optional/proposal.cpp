@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "nn/layer.h"
-#include "nn/layers/boxes.h"
+#include "nn/layers/optional/boxes.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Integral, which only the GPU has: the sum and the sum of squares of each channel, out of which later layers
 // normalise.
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

@@ -1,19 +1,19 @@
-// GPU layers that only move values: flatten, reshape, permute, shuffle channel, transpose, slice, depth to space and
-// back.
+// GPU layers that only move values: flatten, reshape, permute, shuffle channel, transpose, slice, stack, depth to space
+// and back.
 #include <algorithm>
 
 #include "nn/layers/axis_runs.h"
-#include "nn/layers/flatten.h"
-#include "nn/layers/permute.h"
-#include "nn/layers/reshape.h"
-#include "nn/layers/shuffle_channel.h"
-#include "nn/layers/slice.h"
-#include "nn/opencl/layers/product_tensor.h"
-#include "nn/opencl/net.h"
+#include "nn/layers/optional/flatten.h"
+#include "nn/layers/optional/permute.h"
+#include "nn/layers/optional/reshape.h"
+#include "nn/layers/optional/shuffle_channel.h"
+#include "nn/layers/optional/slice.h"
+#include "nn/opencl/fuse.h"
 
 namespace {
 
 constexpr ClKernel kGather = {"mcGather", "gather", 4, 1, 1, {8, 8, 8}};
+constexpr ClKernel kPlace = {"mcPlace", "copy", 4, 1, 1, {8, 8, 8}};
 
 // How many values of a digit there are, and how far apart they lie in the input.
 struct Digit {
@@ -71,6 +71,18 @@ struct ShuffleChannelCl : ShuffleChannelRecord {
     }
 };
 
+// A tensor of transpose or stack, whose number of channels is written as a product: id, dimensions, outer count,
+// height, width, inner count.
+McnnTensorSlot readProductTensor(DescriptionReader& words, int32_t* outer = nullptr) {
+    McnnTensorSlot slot = words.tensor();
+    if (outer) *outer = slot.iImgChnl;
+    const int64_t channels = int64_t(slot.iImgChnl) * words.integer();
+    if (channels < 1 || channels * slot.iImgPitch > INT32_MAX / int64_t(sizeof(float)))
+        throw BadBlob{MCNN_BAD_DESCRIPTION};
+    slot.iImgChnl = int32_t(channels);
+    return slot;
+}
+
 // Transpose: the channels are a matrix, whose rows become columns. That is a shuffle with a group for each row.
 struct TransposeCl final : ShuffleChannelCl {
     void read(DescriptionReader& words) override {
@@ -81,6 +93,51 @@ struct TransposeCl final : ShuffleChannelCl {
         if (int64_t(iGroupNum) * columns != input().iImgChnl)
             refuse(MCNN_BAD_DESCRIPTION, "Transpose of %d x %d\n", iGroupNum, columns);
     }
+};
+
+// Stack: joins tensors along their channels. A transpose and a reshape behind it deal them out, the first of each input
+// first; the stack does that itself where nothing else reads what lies between the three.
+struct StackCl final : McnnLayerUnit {
+    void read(DescriptionReader& words) override {
+        words.real();
+        pstInpTens = words.tensors(1);
+        pstOutTens = {readProductTensor(words)};
+    }
+    void join(McnnLayers& layers, size_t place) override {
+        if (!feedsOnlyNext(layers, place) || !feedsOnlyNext(layers, place + 1)) return;
+        const auto* transpose = dynamic_cast<const ShuffleChannelRecord*>(layers[place + 1].get());
+        const auto* reshape = dynamic_cast<const ReshapeRecord*>(layers[place + 2].get());
+        if (!transpose || !reshape || transpose->iGroupNum != int32_t(pstInpTens.size()) ||
+            !transpose->output().sameSize(output()) || !reshape->output().sameSize(output()))
+            return;
+        for (const McnnTensorSlot& in : pstInpTens)
+            if (in.iImgChnl != input().iImgChnl) return;
+        pstOutTens = reshape->pstOutTens;
+        const auto next = layers.begin() + ptrdiff_t(place) + 1;
+        layers.erase(next, next + 2);
+        isDealt_ = true;
+    }
+    void checkOutput() override {
+        int64_t channels = 0;
+        bool fits = output().iImgDims == 3;
+        for (const McnnTensorSlot& in : pstInpTens) {
+            fits &= fitsBeside(in, output(), AXIS_CHANNELS);
+            channels += in.iImgChnl;
+        }
+        if (!fits || channels != output().iImgChnl)
+            refuse(MCNN_BAD_DESCRIPTION, "Stack: the output is not as large as its inputs together\n");
+    }
+    void addSteps(McnnClNet& net) override {
+        const int32_t count = int32_t(pstInpTens.size());
+        int32_t channel = 0;
+        for (int32_t i = 0; i < count; ++i) {
+            addLaunch(net, kPlace, input(i), {input(i), output(), 0, isDealt_ ? i : channel, isDealt_ ? count : 1});
+            channel += input(i).iImgChnl;
+        }
+    }
+
+private:
+    bool isDealt_ = false;
 };
 
 struct SliceCl final : SliceRecord {
@@ -140,5 +197,6 @@ std::unique_ptr<McnnLayerUnit> newReshape_cl() { return std::make_unique<Reshape
 std::unique_ptr<McnnLayerUnit> newPermute_cl() { return std::make_unique<PermuteCl>(); }
 std::unique_ptr<McnnLayerUnit> newTranspose_cl() { return std::make_unique<TransposeCl>(); }
 std::unique_ptr<McnnLayerUnit> newShuffleChannel_cl() { return std::make_unique<ShuffleChannelCl>(); }
+std::unique_ptr<McnnLayerUnit> newStack_cl() { return std::make_unique<StackCl>(); }
 std::unique_ptr<McnnLayerUnit> newSlice_cl() { return std::make_unique<SliceCl>(); }
 std::unique_ptr<McnnLayerUnit> newDepthSpace_cl() { return std::make_unique<DepthSpaceCl>(); }

@@ -1,7 +1,7 @@
 // Fully connected on the GPU.
-#include "nn/layers/fully_connected.h"
+#include "nn/layers/optional/fully_connected.h"
 
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 

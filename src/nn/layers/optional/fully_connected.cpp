@@ -1,5 +1,5 @@
 // Fully connected: every output is a weighted sum of all input values.
-#include "nn/layers/fully_connected.h"
+#include "nn/layers/optional/fully_connected.h"
 
 #include <type_traits>
 

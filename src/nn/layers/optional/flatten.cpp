@@ -1,5 +1,5 @@
 // Flatten: the values of all planes, one after the other without gaps.
-#include "nn/layers/flatten.h"
+#include "nn/layers/optional/flatten.h"
 
 #include <algorithm>
 

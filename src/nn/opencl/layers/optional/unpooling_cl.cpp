@@ -1,5 +1,5 @@
 // Unpooling, which only the GPU has: every value goes back to its place in a 2 x 2 window, the others become 0.
-#include "nn/opencl/net.h"
+#include "nn/opencl/cl_net.h"
 
 namespace {
 
