@@ -21,15 +21,20 @@ std::mutex gpu;  // held by whoever uses it, and for good by a process that ends
 
 // A process that ends destroys what the driver's compiler works with, the newest first, and the compiler makes more as
 // it goes: no exit handler comes early enough. But exit() begins with the objects of its own thread. So the main
-// thread, which loads the library as a rule, has one that waits until the driver is done with its kernel.
+// thread has one that waits until the driver is done with its kernel. It gets it when it loads the library or takes a
+// photograph; in a process where it does neither, the GPU is left alone.
 struct Leaving {
+    Leaving() {
+        if (gettid() == getpid()) watched = getpid();
+    }
     ~Leaving() {
-        const bool threadEnds = gettid() != getpid(), isForkedChild = getpid() != user;  // without the other threads
+        const bool threadEnds = gettid() != getpid(), isForkedChild = getpid() != watched;  // without the other threads
         if (threadEnds || isForkedChild) return;
         McnnClEnv::stopped = true;
         gpu.lock();
     }
-    static inline std::atomic<pid_t> user{0};  // the process whose GPU is tried
+    bool isWatched() const { return watched == getpid(); }
+    static inline std::atomic<pid_t> watched{0};  // the process whose main thread has one
 };
 thread_local Leaving leaving;
 const Leaving* const ofTheLoadingThread = &leaving;
@@ -107,12 +112,15 @@ void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
 }
 
 void startTrial(GpuNet& net, const McnnClRunRecord& run) try {
+    if (!leaving.isWatched()) {
+        net.trial = GpuTrial::Failed;
+        return;
+    }
     Images images;
     for (int i = 0; i < run.iInpImgNum; ++i) {
         const char* data = static_cast<const char*>(run.inputs[i].pvImgData);
         images.emplace_back(data, data + valuesOf(run.inputs[i]) * (run.inputs[i].enDataType == MCNN_FLOAT ? 4 : 1));
     }
-    Leaving::user = getpid();
     net.trial = GpuTrial::Running;
     std::thread([&net, run, images = std::move(images)]() mutable { tryOut(net, run, images); }).detach();
 } catch (const std::exception&) {  // no thread or no memory for it

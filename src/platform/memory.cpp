@@ -182,7 +182,12 @@ void MMemFree(MHandle manager, void* block) {
         std::free(block);
 }
 
-void MMemTrim() { reserve().trim(); }
+void MMemTrim() {
+    try {
+        reserve().trim();
+    } catch (const std::bad_alloc&) {  // there was never memory for one
+    }
+}
 
 void MMemSet(void* block, int value, size_t size) {
     if (size) std::memset(block, value, size);
