@@ -50,7 +50,7 @@ void job(benchmark::State& state) {
     Estimator estimator;
     if (!estimator.frame()) state.SkipWithError("no depth");
     // The widest search that there is.
-    estimator.ctx->disparityMax = estimator.ctx->disparityMin + 63;
+    estimator.ctx->disparityMax = estimator.ctx->disparityMin + kKxMostDisparities - 1;
     for (auto _ : state) {
         estimator.frame();
         kxDepthWaitForJob(estimator.ctx);

@@ -12,7 +12,7 @@
 #include "kestrix/estimator.h"
 #include "kestrix/frame_process.h"
 #include "kestrix/frame_shift.h"
-#include "kestrix/map_warp.h"
+#include "kestrix/optional/rectified_views.h"
 #include "kestrix/remap_frame.h"
 #include "refused_memory.h"
 
@@ -113,16 +113,15 @@ TEST(KestrixEstimator, WorkSizes) {
     struct Case {
         int width, height;
         uint32_t mode;
-        int workWidth, workHeight, factor;
+        int workWidth, workHeight;
     };
     for (const Case& c :
-         {Case{1680, 720, 0, 420, 180, 4}, Case{1920, 1080, 0, 480, 270, 4}, Case{1000, 750, 0, 500, 374, 2},
-          Case{480, 360, 0, 480, 360, 1}, Case{1920, 1080, 1, 960, 540, 2}}) {
+         {Case{1680, 720, 0, 420, 180}, Case{1920, 1080, 0, 480, 270}, Case{1000, 750, 0, 500, 374},
+          Case{480, 360, 0, 480, 360}, Case{1920, 1080, 1, 960, 540}}) {
         const Estimator ctx(kxDepthCreate(nullptr, c.width, c.height, c.width, c.height, c.mode, nullptr));
         ASSERT_TRUE(ctx);
         EXPECT_EQ(ctx->workWidth, c.workWidth);
         EXPECT_EQ(ctx->workHeight, c.workHeight);
-        EXPECT_EQ(ctx->workFactor, c.factor);
     }
     EXPECT_EQ(kxDepthCreate(nullptr, 8, 100, 100, 100, 0, nullptr), nullptr);
     EXPECT_EQ(kxDepthCreate(nullptr, 100, 100, 16001, 100, 0, nullptr), nullptr);

@@ -10,6 +10,7 @@
 #include "kestrix/depth_map_estimator/cross_aggregation.h"
 #include "kestrix/depth_map_estimator/depth_worker.h"
 #include "kestrix/depth_map_estimator/semi_global.h"
+#include "kestrix/optional/semi_global_two_pass.h"
 #include "kestrix_job.h"
 #include "nets/net_runner.h"
 

@@ -7,21 +7,22 @@
 
 #include "kestrix/depth_map_estimator/cross_aggregation.h"
 #include "kestrix/depth_map_estimator/domain_transform_filter.h"
-#include "kestrix/depth_map_estimator/optional/census_variants.h"
-#include "kestrix/depth_map_estimator/optional/domain_transform_colour.h"
-#include "kestrix/depth_map_estimator/optional/further_resamplers.h"
-#include "kestrix/depth_map_estimator/optional/graph_segment.h"
-#include "kestrix/depth_map_estimator/optional/grid_solver.h"
-#include "kestrix/depth_map_estimator/optional/grid_vote.h"
-#include "kestrix/depth_map_estimator/optional/guided_filter.h"
-#include "kestrix/depth_map_estimator/optional/guided_median.h"
-#include "kestrix/depth_map_estimator/optional/map_operations.h"
-#include "kestrix/depth_map_estimator/optional/map_refinement.h"
-#include "kestrix/depth_map_estimator/optional/map_statistics.h"
-#include "kestrix/depth_map_estimator/optional/masked_aggregation.h"
-#include "kestrix/depth_map_estimator/optional/semi_global_two_pass.h"
-#include "kestrix/depth_map_estimator/optional/sparse_matrix.h"
-#include "kestrix/depth_map_estimator/optional/worker_without_network.h"
+#include "kestrix/optional/census_variants.h"
+#include "kestrix/optional/domain_transform_colour.h"
+#include "kestrix/optional/further_resamplers.h"
+#include "kestrix/optional/graph_segment.h"
+#include "kestrix/optional/grid_solver.h"
+#include "kestrix/optional/grid_vote.h"
+#include "kestrix/optional/guided_filter.h"
+#include "kestrix/optional/guided_median.h"
+#include "kestrix/optional/linear_algebra.h"
+#include "kestrix/optional/map_operations.h"
+#include "kestrix/optional/map_refinement.h"
+#include "kestrix/optional/map_statistics.h"
+#include "kestrix/optional/masked_aggregation.h"
+#include "kestrix/optional/semi_global_two_pass.h"
+#include "kestrix/optional/sparse_matrix.h"
+#include "kestrix/optional/worker_without_network.h"
 #include "kestrix_job.h"
 
 namespace {
@@ -248,10 +249,11 @@ TEST(KestrixMapOperations, ReverseViewFindsTheSameShift) {
     EXPECT_EQ(best, Plane(best.size(), kBest));
     EXPECT_EQ(sure, Plane(best.size(), 255));
     kxReverseDisparity(&ctx, reverse.data(), costs.data());
-    kxReverseDisparityAux(&ctx, reverse.data(), costs.data());
+    Plane second;
+    kxReverseDisparityAux(&ctx, reverse.data(), costs.data(), &second);
     EXPECT_EQ(ctx.jobMap[0], kBest);
     EXPECT_EQ(ctx.jobMap.back(), 0);  // beyond the border every candidate costs the same
-    EXPECT_EQ(ctx.secondMap, ctx.jobMap);
+    EXPECT_EQ(second, ctx.jobMap);
 }
 
 TEST(KestrixMapOperations, StretchAndSmooth) {
@@ -372,9 +374,9 @@ TEST(KestrixCensusVariants, ColourCostIsLeastAtTheShift) {
             ctx.mainWorkColourPixels[3 * i + c] = uint8_t(i % 60 * 37 % 251);
             aux[3 * i + c] = uint8_t((i % 60 + 5) * 37 % 251);
         }
-    ctx.auxWorkImage = {PIXFMT_BGR24, 60, 4, {aux.data()}, {180}};
+    const ImageDesc auxColour = {PIXFMT_BGR24, 60, 4, {aux.data()}, {180}};
     Plane costs(30 * 2 * 16);
-    kxColorMatchingCost(&ctx, nullptr, nullptr, costs.data());
+    kxColorMatchingCost(&ctx, nullptr, &auxColour, costs.data());
     for (int x = 8; x < 30; ++x) EXPECT_EQ(costs[x * 16 + 5], 0) << x;
     EXPECT_EQ(costs[15], 30);  // from outside
 }

@@ -7,8 +7,8 @@
 #include "kestrix/epipolar_rectify/rectify_solve.h"
 #include "kestrix/epipolar_rectify/row_model.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
+#include "kestrix/epipolar_rectify/surf.h"
 #include "kestrix/remap_tables.h"
-#include "kestrix/surf_matcher/surf.h"
 
 namespace {
 
@@ -62,7 +62,7 @@ TEST(KestrixSelfRectification, WithoutFeaturesOnlyModeOneGoesOn) {
         if (mode == 1) {
             EXPECT_TRUE(ctx.mainHomography.isIdentity());
             EXPECT_EQ(ctx.disparityMin, -60);
-            EXPECT_EQ(ctx.disparityCount, 81);
+            EXPECT_EQ(ctx.disparityMax - ctx.disparityMin, 80);
         }
     }
 }
@@ -140,8 +140,8 @@ TEST(KestrixSelfRectification, TakesAPoorSolutionWhenThereIsNoBetterOne) {
         for (const KxPointMatch& m :
              kxMatchFeatures(pair.main.data(), kWidth, kHeight, pair.aux.data(), kWidth, kHeight)) {
             double x1 = m.x1, y1 = m.y1;
-            double x2 = kWidth / 2 + (m.x2 - kWidth / 2) / ctx.auxScaleX;
-            double y2 = kHeight / 2 + (m.y2 - kHeight / 2) / ctx.auxScaleY;
+            double x2 = kWidth / 2 + (m.x2 - kWidth / 2) / ctx.auxScale;
+            double y2 = kHeight / 2 + (m.y2 - kHeight / 2) / ctx.auxScale;
             caliMapPointH(ctx.mainHomography, x1, y1);
             caliMapPointH(ctx.auxHomography, x2, y2);
             apart.push_back(std::abs(y1 - y2));

@@ -8,13 +8,13 @@
 #include <numeric>
 #include <random>
 
-#include "kestrix/epipolar_rectify/fundamental_ransac.h"
-#include "kestrix/epipolar_rectify/optional/axis_rotation.h"
-#include "kestrix/epipolar_rectify/rectify_config.h"
-#include "kestrix/estimator_extras.h"
-#include "kestrix/linear_algebra/linear_algebra.h"
-#include "kestrix/map_warp.h"
-#include "kestrix/surf_matcher/fast_hessian.h"
+#include "kestrix/optional/axis_rotation.h"
+#include "kestrix/optional/estimator_extras.h"
+#include "kestrix/optional/fast_hessian.h"
+#include "kestrix/optional/fundamental_ransac.h"
+#include "kestrix/optional/linear_algebra.h"
+#include "kestrix/optional/rectified_views.h"
+#include "kestrix/optional/rectify_config.h"
 
 namespace {
 
@@ -56,9 +56,8 @@ TEST(KestrixRectifyConfig, ComesBackAndScalesWithTheWorkSize) {
     to.workWidth = 800, to.workHeight = 600;
     ASSERT_EQ(kxReadRectifyConfig(file.path.c_str(), &to), 1);
     EXPECT_TRUE(to.mainHomography.isApprox(from.mainHomography));
-    EXPECT_TRUE((to.mainHomography * to.inverseMainHomography).isIdentity());
     EXPECT_EQ(to.disparityMin, -10);
-    EXPECT_EQ(to.disparityCount, 51);
+    EXPECT_EQ(to.disparityMax, 40);
 
     to.workWidth = 400, to.workHeight = 300;
     ASSERT_EQ(kxReadRectifyConfig(file.path.c_str(), &to), 1);
@@ -203,35 +202,34 @@ TEST(KestrixExtras, ImagesAndSizes) {
     EXPECT_EQ(packed[2 * 24 + 4 * 3], 60);
 
     for (size_t i = 0; i < packed.size(); ++i) packed[i] = uint8_t(i);
-    KxDepthContext ctx;
-    ctx.rectifiedMainColour = image;
-    const ImageDesc* nv21 = kxMainColourToNv21(&ctx);
+    KxColourViews views = {image, {}, {}, 0};
+    const ImageDesc* nv21 = kxMainColourToNv21(&views);
     EXPECT_EQ(nv21->format, uint32_t(PIXFMT_NV21));
     EXPECT_EQ(nv21->plane[0][8 + 3], 24 + 9);
     EXPECT_EQ(nv21->plane[1][8 + 2], 48 + 7);
     EXPECT_EQ(nv21->plane[1][8 + 3], 48 + 8);
 
+    KxDepthContext ctx;
     ctx.workWidth = 2, ctx.workHeight = 1;
     ctx.disparityPixels = {7, 9};
-    EXPECT_EQ(kxDepthGetOutput(&ctx, 0)->map[1], 9);
-    EXPECT_EQ(kxDepthGetOutput(&ctx, 1)->map16[0], 7);
+    EXPECT_EQ(kxDepthGetOutput(&ctx, 0).map[1], 9);
+    EXPECT_EQ(kxDepthGetOutput(&ctx, 1).map16[0], 7);
 }
 
-// Both rectified images and the map through the inverse of a shift by two pixels.
+// Both rectified images through the inverse of a shift by two pixels, and the map through such a shift.
 TEST(KestrixExtras, RectifiesPairsOfItsOwn) {
     const int width = 16, height = 10;
     KxDepthContext ctx;
     std::vector<uint8_t> rectified(3 * width * height), main(rectified.size()), aux(rectified.size());
     for (size_t i = 0; i < rectified.size(); ++i) rectified[i] = uint8_t(i / 3 % width * 10);
     const ImageDesc view = {PIXFMT_YUV24, width, height, {rectified.data()}, {3 * width}};
-    ctx.rectifiedMainColour = ctx.rectifiedAuxColour = ctx.mainWorkColour = ctx.auxWorkImage = view;
+    KxColourViews views = {view, view, view, 3};
+    views.auxWork.plane[0] = aux.data();
+    ctx.mainWorkColour = view;
     ctx.mainWorkColour.plane[0] = main.data();
-    ctx.auxWorkImage.plane[0] = aux.data();
-    ctx.colourInput = 1;
-    ctx.inverseMainHomography = ctx.inverseAuxHomography = KxMatrix3::Identity();
-    ctx.inverseMainHomography(0, 2) = 2;
-    ctx.auxRowOffset = 3;
-    kxRectifyWorkPair(&ctx);
+    ctx.mainHomography = ctx.auxHomography = KxMatrix3::Identity();
+    ctx.mainHomography(0, 2) = -2;
+    kxRectifyWorkPair(&ctx, &views);
     const int at = 3 * (5 * width + 6);
     EXPECT_EQ(main[at], 80);
     EXPECT_EQ(main[3 * (5 * width + 15) + 1], 0x80);  // from outside
@@ -241,7 +239,7 @@ TEST(KestrixExtras, RectifiesPairsOfItsOwn) {
     ctx.jobWidth = width, ctx.jobHeight = height;
     ctx.jobMap.assign(rectified.begin(), rectified.begin() + width * height);
     const uint8_t expected = ctx.jobMap[5 * width + 8];
-    ctx.mainHomography = ctx.inverseMainHomography;
+    ctx.mainHomography(0, 2) = 2;
     kxWarpMapInPlace(&ctx);
     EXPECT_EQ(ctx.jobMap[5 * width + 6], expected);
 }

@@ -274,6 +274,9 @@ TEST(Render, StaysInsideOddAndSmallPictures) {
                                  {size.width / 3, size.height / 2, 100}, &dst.desc),
                           0u);
                 EXPECT_TRUE(dst.guardsIntact() && src.guardsIntact()) << size;
+                if (format != PIXFMT_NV21 || size.width % 2 == 0) continue;
+                const uint8_t* end = dst.desc.plane[1] + size.width;
+                EXPECT_EQ(end[-1], end[-3]) << "half a pair ends the row, " << size;
             }
 }
 

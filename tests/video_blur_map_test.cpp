@@ -5,6 +5,7 @@
 
 #include "video/blur_map.h"
 #include "video/depth_job.h"
+#include "video/optional/engine_extras.h"
 #include "video_plain_kernels.h"
 
 namespace {
@@ -87,6 +88,23 @@ TEST(VideoBlurMap, EnlargesOntoEverySecondPixel) {
     }
 }
 
+TEST(VideoBlurMap, TellsSlowMotionFromNoise) {
+    // A soft edge that moves by so many pixels a frame.
+    for (const double speed : {0.0, 0.25, 1.0, 8.0}) {
+        cv::RNG random(5);
+        std::vector<int> seen;
+        int moved = 0;
+        for (int i = 0; i < 60; ++i) {
+            Plane frame = plain::make(480, 64, 1, [&](int x, int, int) {
+                return 90 + std::clamp(x - 100 - speed * i, 0.0, 60.0) + random.gaussian(3);
+            });
+            const ImageDesc image = gray(frame);
+            moved += bkvdHasMoved(&image, &seen);
+        }
+        EXPECT_EQ(moved > 1, speed > 0) << speed << ": the first frame is always new, " << moved << " were";
+    }
+}
+
 TEST(VideoEngineSettings, RefuseWhatIsOutOfRange) {
     std::unique_ptr<VideoEngine> engine;
     ASSERT_EQ(bkvdEngineCreate(&engine), 0u);
@@ -94,12 +112,12 @@ TEST(VideoEngineSettings, RefuseWhatIsOutOfRange) {
     for (float exponent : {0.05f, 2.6f, std::numeric_limits<float>::quiet_NaN()})
         EXPECT_EQ(bkvdSetGamma(e, exponent), 2u);
     EXPECT_EQ(bkvdSetGamma(e, 0.1f), 0u);
-    EXPECT_EQ(e->gammaTable[255], 255) << "the top of the curve would not fit a byte";
+    EXPECT_EQ(e->blurSettings.gammaTable[255], 255) << "the top of the curve would not fit a byte";
     EXPECT_EQ(bkvdSetGamma(e, 1), 0u);
-    for (int i = 0; i < 256; ++i) EXPECT_EQ(e->gammaTable[i], i);
+    for (int i = 0; i < 256; ++i) EXPECT_EQ(e->blurSettings.gammaTable[i], i);
     EXPECT_EQ(bkvdSetFocusMargins(e, 0.5f, 0), 0u);
     EXPECT_EQ(bkvdSetFocusMargins(e, 0.1f, 0.6f), 2u);
-    EXPECT_EQ(e->fullBlurMargin, 0.5f);
+    EXPECT_EQ(e->blurSettings.fullBlurMargin, 0.5f);
     EXPECT_EQ(bkvdSetSmoothPasses(e, 0) | bkvdSetSmoothPasses(e, 6), 2u);
     EXPECT_EQ(bkvdSetBlendFactor(e, 0), 2u);
     FaceRect faces[20] = {};

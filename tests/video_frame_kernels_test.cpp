@@ -31,7 +31,7 @@ void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, b
     std::unique_ptr<VideoEngine> engine;
     ASSERT_EQ(bkvdEngineCreate(&engine), 0u);
     if (!pool) engine->stripePool.reset();
-    engine->blurMode = mode;
+    engine->blurSettings.mode = mode;
     bkvdAllocFrameImages(engine.get(), width, height);
     const Plane map = blurMap(width / 2, height / 2);
     for (int y = 0; y < map.height; ++y)

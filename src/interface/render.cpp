@@ -48,12 +48,13 @@ uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const Image
         status = Sheluma_SetLightMode(light, kBackdropLight);
         if (status == QVX_OK) status = Sheluma_Process(light, result);
     }
-    if (status != QVX_OK) {
-        ImageDesc copy = *result;
-        copy.width = source.width;
-        copy.height = source.height;
-        imgCopyByFormat(&copy, &source);
-    }
+    ImageDesc written = *result;
+    written.width = source.width;
+    written.height = source.height;
+    if (status == QVX_OK)
+        imgCompleteChromaRows(written);
+    else
+        imgCopyByFormat(&written, &source);
     return status;
 }
 

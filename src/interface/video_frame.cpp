@@ -7,10 +7,6 @@
 
 namespace {
 
-// How the engine is tuned.
-constexpr float kGamma = 1.0f, kFullBlurMargin = 0.4f, kSharpMargin = 0.2f, kBlendFactor = 0.6f;
-constexpr int kSmoothRadius = 3;
-
 constexpr int kRestartPeriod = 30;  // frames, while depth is frozen
 constexpr int kSteadyFrames = 12;   // in a row, before a report changes
 
@@ -42,15 +38,10 @@ void setRectification(VideoContext& context, const ImageDesc& main, const ImageD
                                float(aux.width) / float(camera.auxWidth));
 }
 
-void setFrame(VideoContext& context, const VideoParam& param) {
-    VideoEngine* engine = context.engine.get();
+void setFaces(VideoContext& context, const VideoParam& param) {
     const bool faces = param.faceCount >= 1 && param.faces && param.faceValues;
     const KxFaceList list = {param.faces, param.faceValues, faces ? param.faceCount : 0};
-    bkvdSetFaces(engine, &list);
-    bkvdSetGamma(engine, kGamma);
-    bkvdSetFocusMargins(engine, kFullBlurMargin, kSharpMargin);
-    bkvdSetBlendFactor(engine, kBlendFactor);
-    bkvdSetSmoothPasses(engine, kSmoothRadius);
+    bkvdSetFaces(context.engine.get(), &list);
 }
 
 // Depth starts afresh when the app begins to ask for it, after one and two seconds, and now and then while it's frozen.
@@ -106,7 +97,7 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
         if (aux) setRectification(*handle, *main, *aux);
-        setFrame(*handle, *param);
+        setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;
         VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};

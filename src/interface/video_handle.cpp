@@ -35,7 +35,6 @@ uint32_t QVX_BKVD_Init(VideoContext** handle, uint32_t mode) {
         auto context = std::make_unique<VideoContext>();
         const uint32_t status = bkvdEngineCreate(&context->engine);
         if (status != QVX_OK) return status;
-        bkvdSetImageDegree(context->engine.get(), 0);
         context->initMode = mode;
         *handle = context.release();
         return QVX_OK;

@@ -16,21 +16,16 @@
 #include <vector>
 
 #include "calib/rectify_calib.h"
-#include "kestrix/linear_algebra/matrix3.h"
+#include "kestrix/matrix3.h"
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
 
 constexpr int32_t kKxMaxFaces = 16;
+constexpr int32_t kKxMostDisparities = 64;  // the widest search of a job
 constexpr int32_t kKxNetworkSide = 160;
 
 struct NetRunner;
 struct KxWorkerScratch;  // buffers that the depth worker keeps from job to job
-
-struct KxDepthOutput {
-    int32_t width, height;
-    uint8_t* map;
-    uint16_t* map16;
-};
 
 // What a job was launched with: copies of all that the caller may change while it runs.
 struct KxJobInput {
@@ -50,12 +45,11 @@ struct KxJobInput {
 };
 
 struct KxDepthContext {
-    MHandle memory = nullptr;
     uint32_t mode = 0;  // 0: rectify once and keep it. 1: every frame, with larger maps
 
     // ---- Sizes ----
     int32_t mainWidth = 0, mainHeight = 0, auxWidth = 0, auxHeight = 0;
-    int32_t workWidth = 0, workHeight = 0, workFactor = 1;
+    int32_t workWidth = 0, workHeight = 0;
     int32_t rectifiedWidth = 0, rectifiedHeight = 0;
     int32_t jobWidth = 0, jobHeight = 0;
     int32_t rescaleFlag = 0;  // 1: the rectified view has a size and a shape of its own, and its map is warped back
@@ -83,33 +77,26 @@ struct KxDepthContext {
     uint64_t distortionFlag = 0;
     float mainDistortion[11] = {}, auxDistortion[11] = {};
     int32_t orientationCode = 0;
-    float rotationScaleA = 0, rotationScaleB = 0;
     std::vector<float> mainBaseX, mainBaseY, auxBaseX, auxBaseY;  // rectified pixel to camera frame
     std::vector<float> mainJobX, mainJobY, auxJobX, auxJobY;      // job pixel to camera frame
     std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled
-    std::vector<uint8_t> auxMask;
 
     uint64_t rectifyFlag = 1;  // 1: the next frame measures the rectification
     KxMatrix3 mainHomography = KxMatrix3::Zero(), auxHomography = KxMatrix3::Zero();  // rectified to job pixels
-    KxMatrix3 inverseMainHomography = KxMatrix3::Zero(), inverseAuxHomography = KxMatrix3::Zero();
-    int32_t disparityMin = 0, disparityMax = 0, disparityCount = 0;
-    float auxScaleX = 1, auxScaleY = 1;  // of the second view relative to the main one
-    int32_t auxRowOffset = 0;
+    int32_t disparityMin = 0, disparityMax = 0;
+    float auxScale = 1;  // of the second view relative to the main one
 
     // The best rectification so far.
     struct Kept {
         float score = 100000.0f;  // pixels; rises with age
         KxMatrix3 mainHomography = KxMatrix3::Identity(), auxHomography = KxMatrix3::Identity();
-        KxMatrix3 inverseMainHomography = KxMatrix3::Identity(), inverseAuxHomography = KxMatrix3::Identity();
         int32_t disparityMin = -20, disparityMax = 20;
-        float auxScaleX = 1, auxScaleY = 1;
+        float auxScale = 1;
     } kept;
 
     // ---- Frames and the map that is carried along. Positions: accumulated picture shift, job pixels ----
     ImageDesc *mainInput = nullptr, *auxInput = nullptr;  // only during kxDepthProcess
-    uint64_t colourInput = 0;
-    uint64_t firstFrame = 1;  // the next frame waits for its job
-    int32_t frameCounter = 0;
+    uint64_t firstFrame = 1;                              // the next frame waits for its job
     int32_t taskId = -1;
     float motionConfidence = 0.1f;
     struct Position {
@@ -121,19 +108,9 @@ struct KxDepthContext {
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = -1;
 
-    // Three bytes a pixel, rectified size; the planes are there for callers that bring rectified images of their own.
-    ImageDesc rectifiedMainColour = {}, rectifiedAuxColour = {};
-    Buffer<uint8_t> rectifiedColourPixels;
-    ImageDesc auxWorkImage = {};  // job size
-    Buffer<uint8_t> auxWorkPixels;
-    std::vector<uint8_t> secondMap;  // only kxReverseDisparityAux makes one
-
     // ---- Output ----
     ImageDesc disparityImage = {};  // gray, work size
     std::vector<uint8_t> disparityPixels;
-    KxDepthOutput output = {};  // with its maps made by kxDepthGetOutput
-    std::vector<uint8_t> outputMap;
-    std::vector<uint16_t> outputMap16;
 
     TaskPool pool;  // one worker; last, so that it ends before anything it uses
 };

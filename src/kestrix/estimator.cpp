@@ -31,7 +31,6 @@ void setWorkSize(KxDepthContext* ctx) {
         factor = 4;
     else if (width > most || height > most)
         factor = (std::max(width, height) + most - 1) / most;
-    ctx->workFactor = factor;
     ctx->workWidth = factor == 1 ? width : width / factor / 2 * 2;
     ctx->workHeight = factor == 1 ? height : height / factor / 2 * 2;
 }
@@ -61,23 +60,12 @@ void allocatePlanes(KxDepthContext* ctx) {
                         &ctx->mapFrameLuma, &ctx->launchLuma, &ctx->luma, &ctx->previousBlockMap})
         plane->assign(rectified, 200);
     ctx->validMask.assign(rectified, 255);
-    ctx->auxMask.assign(rectified, 255);
     ctx->previousBlockColour.assign(3 * rectified, 0);
     ctx->previousBlocksSeeded = false;
     ctx->mainWorkColourPixels.assign(3 * rectified, 0);
-    ctx->auxWorkPixels = Buffer<uint8_t>(3 * rectified);
-    ctx->rectifiedColourPixels = Buffer<uint8_t>(6 * rectified);
     ctx->disparityPixels.assign(work, 0);
 
     ctx->mainWorkColour.plane[0] = ctx->mainWorkColourPixels.data();
-    ctx->auxWorkImage.plane[0] = ctx->auxWorkPixels.data();
-    for (ImageDesc* image : {&ctx->rectifiedMainColour, &ctx->rectifiedAuxColour}) {
-        image->width = ctx->rectifiedWidth;
-        image->height = ctx->rectifiedHeight;
-        image->pitch[0] = 3 * ctx->rectifiedWidth;
-    }
-    ctx->rectifiedMainColour.plane[0] = ctx->rectifiedColourPixels.data();
-    ctx->rectifiedAuxColour.plane[0] = ctx->rectifiedColourPixels.data() + 3 * rectified;
     imgDescGrayFromPlane(&ctx->disparityImage, ctx->disparityPixels.data(), ctx->workWidth, ctx->workHeight,
                          ctx->workWidth);
 }
@@ -98,18 +86,17 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
     args.rectW = ctx->rectifiedWidth, args.rectH = ctx->rectifiedHeight;
     args.mainMapX = ctx->mainBaseX.data(), args.mainMapY = ctx->mainBaseY.data();
     args.auxMapX = ctx->auxBaseX.data(), args.auxMapY = ctx->auxBaseY.data();
-    args.mainMask = ctx->validMask.data(), args.auxMask = ctx->auxMask.data();
     args.calib = &calib;
     args.givenMain = ctx->mainDistortion, args.givenAux = ctx->auxDistortion;
 
     const bool tables = ctx->distortionFlag == 1;
     RectifyResult result = {};
     ctx->orientationCode = 0;
-    if (!ctx->rescaleFlag) {
-        args.mainMask = args.auxMask = nullptr;  // all valid
+    if (!ctx->rescaleFlag) {  // all valid
         tables ? caliRectifyMapsDist(args, &result) : caliRectifyMapsPlain(args, &result);
         return;
     }
+    args.mainMask = ctx->validMask.data();
     tables ? caliRectifyMapsDistB(args, &result) : caliRectifyMapsPlainB(args, &result);
     const float scale = static_cast<float>(args.mainW) / static_cast<float>(args.workW);
     kxBuildWarpMaps(args.mainMapX, args.mainMapY, args.rectW, args.rectH, scale, ctx->warpX.data(), ctx->warpY.data(),
@@ -125,7 +112,6 @@ KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHei
     if (!isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight) || mode > 1) return nullptr;
     KxDepthContext* ctx = new (std::nothrow) KxDepthContext;
     if (!ctx) return nullptr;
-    ctx->memory = memory;
     ctx->mode = mode;
     ctx->mainWidth = mainWidth, ctx->mainHeight = mainHeight;
     ctx->auxWidth = auxWidth, ctx->auxHeight = auxHeight;
@@ -206,11 +192,8 @@ void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees) {
     ctx->orientationCode = code;
     ctx->jobWidth = ctx->rectifiedWidth;
     ctx->jobHeight = ctx->rectifiedHeight;
-    ctx->rotationScaleA = ctx->rotationScaleB = 1;
-    for (ImageDesc* image : {&ctx->mainWorkColour, &ctx->auxWorkImage}) {
-        image->width = ctx->jobWidth;
-        image->height = ctx->jobHeight;
-    }
+    ctx->mainWorkColour.width = ctx->jobWidth;
+    ctx->mainWorkColour.height = ctx->jobHeight;
     for (int i = 0; i < 25; ++i) ctx->mainOffsets[i] = ctx->auxOffsets[i] = (i / 5 - 2) * ctx->jobWidth + i % 5 - 2;
 }
 
@@ -224,7 +207,6 @@ void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces) {
 
 // A job may still run; the next frame waits for it before anything that it uses is touched.
 void kxDepthReset(KxDepthContext* ctx) {
-    ctx->frameCounter = 0;
     ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};
     ctx->rectifyFlag = 1;
     ctx->firstFrame = 1;
@@ -260,14 +242,4 @@ int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t, int32_t)
         }
     const int step = 256 / (range + 1);
     return high / step > low / step;
-}
-
-KxVersionInfo kxGetVersion() {
-    return {1,
-            3,
-            125233004,
-            2312,
-            "Quorvex_Kestrix_1.3.125233004.2312",
-            "08/05/2019",
-            "Quorvex Kestrix depth estimator. All rights reserved."};
 }

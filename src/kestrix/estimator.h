@@ -4,6 +4,21 @@
 //     for each frame pair: kxDepthSetFaces, kxDepthProcess, kxDepthGetDisparityImage
 //     kxDepthDestroy
 //
+// The road of a frame pair:
+//     frame_process           decides what is due, and calls the rest
+//     epipolar_rectify/       first frame only: self_rectify brings the views row to row and finds the search range
+//     remap_tables            folds that into the calibration's tables; remap_frame reads the frames through them
+//     frame_shift             how far the picture has moved: the newest finished map moves along
+//     map_warp                brings this map to the caller's geometry
+// and meanwhile, in depth_map_estimator/, that of the depth job which makes the next map:
+//     depth_worker            calls the rest; depth_context.h says what belongs to the job while it runs
+//     network_depth           small faces only: asks a network where the person is. Else the views are matched:
+//     census                  what each block costs at each disparity
+//     cross_aggregation       means of these costs over regions of one colour
+//     semi_global             the disparity of each block
+//     median, regions         clear away what stands out; temporal_blend mixes in the map before
+//     edge_filters, domain_transform_filter    smooth the map at full size
+//
 // The first frame after creation or a reset waits for its map. Later ones return at once with the newest finished
 // map, moved to where the scene is now, while the next one is worked out in the background. One thread at a time
 // calls these functions. Nothing of the caller's is read after a call has returned.
@@ -23,11 +38,6 @@ struct KxFaceList {
     FaceRect* faces;      // main-frame pixels
     int32_t* faceValues;  // as in DisparityParam
     int32_t faceCount;    // below 1: none; the first 16 are used
-};
-
-struct KxVersionInfo {
-    int32_t codebase, major, minor, build;
-    const char *version, *buildDate, *notice;
 };
 
 // Sizes of the camera frames, each side 9 to 16000 pixels. mode 0 rectifies once and keeps that until a reset; 1
@@ -74,5 +84,3 @@ int32_t kxDepthGetMinDisparity(const KxDepthContext* ctx);
 
 // 1 when the map holds more than one depth. x and y are not used.
 int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t x, int32_t y);
-
-KxVersionInfo kxGetVersion();

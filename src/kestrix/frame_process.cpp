@@ -6,19 +6,17 @@
 #include <cstring>
 
 #include "kestrix/depth_map_estimator/depth_worker.h"
-#include "kestrix/depth_map_estimator/domain_transform_filter.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
 #include "kestrix/estimator.h"
 #include "kestrix/frame_shift.h"
 #include "kestrix/map_warp.h"
 #include "kestrix/remap_frame.h"
 #include "kestrix/remap_tables.h"
-#include "platform/numeric.h"
 
 namespace {
 
 constexpr uint8_t kNoDepth = 200;
-constexpr int kFewestDisparities = 16, kMostDisparities = 64;
+constexpr int kFewestDisparities = 16;
 
 // The range that the matches gave, rounded up to a count that the matcher takes. False when they gave none.
 bool setSearchRange(KxDepthContext* ctx) {
@@ -29,16 +27,10 @@ bool setSearchRange(KxDepthContext* ctx) {
         const int extra = (high - low) / 3 + 5;
         high += extra;
         low -= extra;
-    } else {
-        const bool turned = ctx->orientationCode == 1 || ctx->orientationCode == 3;
-        const float scale = turned ? ctx->rotationScaleB : ctx->rotationScaleA;
-        high = saturateToInt<int>(scale * static_cast<float>(high));
-        low = saturateToInt<int>(scale * static_cast<float>(low));
     }
-    const int count = std::min((high - low + 16) / 16 * 16, kMostDisparities);
+    const int count = std::min((high - low + 16) / 16 * 16, kKxMostDisparities);
     ctx->disparityMin = low;
     ctx->disparityMax = low + count - 1;
-    ctx->disparityCount = count;
     return count >= kFewestDisparities;
 }
 
@@ -50,19 +42,14 @@ bool rectify(KxDepthContext* ctx) {
                  nullptr);
     kxRemapPlane(ctx->auxInput, auxView.data(), width, height, ctx->auxBaseX.data(), ctx->auxBaseY.data(), 1, nullptr);
     if (!kxComputeRectification(ctx, mainView.data(), auxView.data())) return false;
-    if (ctx->mode == 1) {
-        if (ctx->disparityMax - ctx->disparityMin >= 65) ctx->disparityMax = ctx->disparityMin + 63;
-        ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
-    }
+    if (ctx->mode == 1) ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
 
     kxBuildRectifyMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), ctx->mainJobX.data(), ctx->mainJobY.data(), width,
-                       height, ctx->jobWidth, ctx->jobHeight, &ctx->mainHomography, ctx->orientationCode,
-                       ctx->rotationScaleA, ctx->rotationScaleB, 1, 1);
+                       height, ctx->jobWidth, ctx->jobHeight, &ctx->mainHomography, ctx->orientationCode, 1, 1, 1, 1);
+    const float auxScale = 1 / ctx->auxScale;
     kxBuildRectifyMaps(ctx->auxBaseX.data(), ctx->auxBaseY.data(), ctx->auxJobX.data(), ctx->auxJobY.data(), width,
-                       height, ctx->jobWidth, ctx->jobHeight, &ctx->auxHomography, ctx->orientationCode,
-                       ctx->rotationScaleA, ctx->rotationScaleB, 1 / ctx->auxScaleX, 1 / ctx->auxScaleY);
-    ctx->inverseMainHomography = mat3Inverse(ctx->mainHomography);
-    ctx->inverseAuxHomography = mat3Inverse(ctx->auxHomography);
+                       height, ctx->jobWidth, ctx->jobHeight, &ctx->auxHomography, ctx->orientationCode, 1, 1, auxScale,
+                       auxScale);
     if (setSearchRange(ctx) || ctx->mode != 0) return true;
     ctx->rectifyFlag = 1;
     return false;
@@ -143,11 +130,6 @@ void followingMap(KxDepthContext* ctx) {
 }
 
 int32_t process(KxDepthContext* ctx, uint32_t flags) {
-    const uint32_t format = ctx->mainInput->format;
-    const bool kept = format == PIXFMT_BGR24 || format == PIXFMT_RGB24 || format == PIXFMT_GRAY;
-    ctx->rectifiedMainColour.format = ctx->rectifiedAuxColour.format = kept ? format : uint32_t(PIXFMT_YUV24);
-    ctx->colourInput = format != PIXFMT_GRAY;
-
     // After a reset a job of the old scene may still run.
     if (ctx->firstFrame) kxDepthWaitForJob(ctx);
     std::fill(ctx->disparityPixels.begin(), ctx->disparityPixels.end(), kNoDepth);
@@ -161,7 +143,6 @@ int32_t process(KxDepthContext* ctx, uint32_t flags) {
         firstMap(ctx);
     else
         followingMap(ctx);
-    ++ctx->frameCounter;
     if (!(flags & 1)) kxDepthPostProcess(ctx);
     return 0;
 }
@@ -171,6 +152,14 @@ int32_t process(KxDepthContext* ctx, uint32_t flags) {
 void kxDepthWaitForJob(KxDepthContext* ctx) {
     if (ctx->taskId >= 0) parallelEngineWaitTask(ctx->pool.get(), static_cast<uint32_t>(ctx->taskId));
     ctx->taskId = -1;
+}
+
+void kxDepthPrepareStrides(KxDepthContext* ctx) {
+    const uint32_t format = ctx->mainInput->format;
+    const bool kept = format == PIXFMT_BGR24 || format == PIXFMT_RGB24 || format == PIXFMT_GRAY;
+    ImageDesc& image = ctx->mainWorkColour;
+    image.format = kept ? format : uint32_t(PIXFMT_YUV24);
+    image.pitch[0] = (format == PIXFMT_GRAY ? 1 : 3) * image.width;
 }
 
 int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float) {
@@ -185,10 +174,4 @@ int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uin
     }
     ctx->mainInput = ctx->auxInput = nullptr;
     return status;
-}
-
-int32_t kxDepthRefineOnly(KxDepthContext* ctx) {
-    kxDomainTransformFilter(nullptr, ctx->jobMap.data(), ctx->jobWidth, ctx->jobHeight, 2, nullptr, 60.0f, 30.0f);
-    kxDepthPostProcess(ctx);
-    return 0;
 }

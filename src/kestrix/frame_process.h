@@ -6,5 +6,5 @@
 // Waits for the running job, if there is one.
 void kxDepthWaitForJob(KxDepthContext* ctx);
 
-// Smooths the finished map once more and makes the output from the carried one. Not while a job runs. 0.
-int32_t kxDepthRefineOnly(KxDepthContext* ctx);
+// Gives the job's colour image the format and row length that fit the frame.
+void kxDepthPrepareStrides(KxDepthContext* ctx);

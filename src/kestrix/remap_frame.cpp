@@ -5,12 +5,12 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/film_frame.h"
 #include "platform/numeric.h"
 
 namespace {
 
 bool isColour(uint32_t format) { return format == PIXFMT_BGR24 || format == PIXFMT_RGB24; }
-bool hasLumaPlane(uint32_t format) { return isSemiPlanar420(format) || format == PIXFMT_YV12; }
 
 // Truncates into low .. high; NaN gives low.
 inline int clampedPosition(float at, float low, float high) {
@@ -45,7 +45,7 @@ inline int boxSum(const uint8_t* p, int64_t pitch, int step) { return p[0] + p[s
 
 }  // namespace
 
-bool kxCanRemap(uint32_t format) { return isColour(format) || hasLumaPlane(format) || format == PIXFMT_GRAY; }
+bool kxCanRemap(uint32_t format) { return isColour(format) || isFilmFormat(format) || format == PIXFMT_GRAY; }
 
 void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t height, const float* tableX,
                   const float* tableY, int32_t, ParallelEngine*) {
@@ -56,7 +56,7 @@ void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t hei
         std::memset(dst, 0, count);
         return;
     }
-    if (hasLumaPlane(src->format)) {
+    if (isFilmFormat(src->format)) {
         remapLuma(*src, dst, count, tableX, tableY);
         return;
     }
@@ -103,20 +103,19 @@ void kxRemapImage(const ImageDesc* src, ImageDesc* dst, const float* tableX, con
             const uint8_t* p = src->plane[0] + y * pitch + 3 * x;
             for (int k = 0; k < 3; ++k) out[k] = static_cast<uint8_t>(boxSum(p + k, pitch, 3) >> 2);
         });
-    } else if (hasLumaPlane(format)) {
-        // Both chroma channels as bytes of one row layout: their start, and the way to the next element.
-        const bool pairs = isSemiPlanar420(format);
-        const int step = pairs ? 2 : 1;
-        const uint8_t* first = pairs ? src->plane[1] + 1 : src->plane[1];
-        const uint8_t* second = pairs ? src->plane[1] : src->plane[2];
-        const int64_t firstPitch = src->pitch[1], secondPitch = pairs ? firstPitch : src->pitch[2];
+    } else if (isFilmFormat(format)) {
+        // The second byte of pairs comes first, of planes V.
+        const ChromaView chroma = chromaView(*src);
+        const bool uFirst = chroma.inPairs() && chroma.u.samples > chroma.v.samples;
+        const ChromaView::Channel first = uFirst ? chroma.u : chroma.v, second = uFirst ? chroma.v : chroma.u;
+        const int step = chroma.step;
         // The last cell of an odd side has no neighbour of its own.
         const int lastX = std::max(src->width / 2 - 2, 0), lastY = std::max(src->height / 2 - 2, 0);
         each(3, [&](uint8_t* out, int x, int y, float, float) {
-            const int64_t cx = std::min(x / 2, lastX) * step, cy = std::min(y / 2, lastY);
+            const int cx = std::min(x / 2, lastX) * step, cy = std::min(y / 2, lastY);
             out[0] = static_cast<uint8_t>(boxSum(src->plane[0] + y * pitch + x, pitch, 1) >> 2);
-            out[1] = static_cast<uint8_t>(boxSum(first + cy * firstPitch + cx, firstPitch, step) >> 2);
-            out[2] = static_cast<uint8_t>(boxSum(second + cy * secondPitch + cx, secondPitch, step) >> 2);
+            out[1] = static_cast<uint8_t>(boxSum(first.row(cy) + cx, first.pitch, step) >> 2);
+            out[2] = static_cast<uint8_t>(boxSum(second.row(cy) + cx, second.pitch, step) >> 2);
         });
     }
 }

@@ -6,7 +6,7 @@
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
 
-// Whether frames of this format can be read: BGR24, RGB24, gray, NV12, NV21 and YV12.
+// Whether frames of this format can be read: those of films, BGR24, RGB24 and gray.
 bool kxCanRemap(uint32_t format);
 
 // The frame's brightness at each table position: the mean of 4 x 4 luma pixels (positions outside take the border), of
@@ -15,7 +15,7 @@ bool kxCanRemap(uint32_t format);
 void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t height, const float* tableX,
                   const float* tableY, int32_t step, ParallelEngine* pool);
 
-// The frame in three bytes a pixel at dst's first pitch: B, G, R or R, G, B as in the source; for NV12, NV21 and YV12
-// luma and the means of the two chroma channels (exchanged for the semi-planar ones, YV12 in plane order). A gray
-// source gives one byte a pixel. 0 outside the frame. A table row has mul times dst's width entries.
+// The frame in three bytes a pixel at dst's first pitch: B, G, R or R, G, B as in the source; for film formats luma and
+// the means of the two chroma channels (the second byte of pairs comes first, of planes V). A gray source gives one
+// byte a pixel. 0 outside the frame. A table row has mul times dst's width entries.
 void kxRemapImage(const ImageDesc* src, ImageDesc* dst, const float* tableX, const float* tableY, int32_t mul);

@@ -71,6 +71,14 @@ bool hasPlanes(const ImageDesc& image) {
     return true;
 }
 
+void imgCompleteChromaRows(const ImageDesc& image) {
+    if (!isSemiPlanar420(image.format) || image.width % 2 == 0 || image.width < 3) return;
+    for (int32_t y = 0; y < image.height / 2; ++y) {
+        uint8_t* last = image.plane[1] + int64_t(y) * image.pitch[1] + image.width - 1;
+        *last = last[-2];
+    }
+}
+
 uint32_t imgDescAlloc(MHandle memory, int32_t width, int32_t height, uint32_t format, ImageDesc* out) {
     out->format = format;
     out->width = width;

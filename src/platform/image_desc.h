@@ -35,6 +35,10 @@ const FormatGeometry* formatGeometry(uint32_t format);
 // Whether every plane that the format has is there, with rows that hold the width. Of an unknown format: true.
 bool hasPlanes(const ImageDesc& image);
 
+// Rows of an odd width end with half a chroma pair, which work on whole pairs leaves out: it becomes like the one
+// before. Does nothing to other images.
+void imgCompleteChromaRows(const ImageDesc& image);
+
 inline bool isSemiPlanar420(uint32_t format) { return format == PIXFMT_NV12 || format == PIXFMT_NV21; }
 
 // Fills out with the planes of one new block (pitch: the width rounded up to a multiple of 4; not cleared).

@@ -65,10 +65,7 @@ inline uint32_t meanOfPairs(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
 
 template <class Row>
 void rowsOf(ParallelEngine* pool, int threads, int rows, Row&& row) {
-    if (threads < 2) pool = nullptr;
-    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) row(y);
-    });
+    forRows(threads < 2 ? nullptr : pool, rows, row);
 }
 
 }  // namespace

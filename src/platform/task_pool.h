@@ -75,3 +75,11 @@ inline int freeBands(ParallelEngine* pool, int rows, int minRows = 8) {
     const int fit = rows / (minRows > 0 ? minRows : 1);
     return fit < 1 ? 1 : fit < most ? fit : most;
 }
+
+// Runs body(int row) for every row, spread over the pool.
+template <class Body>
+void forRows(ParallelEngine* pool, int rows, Body&& body) {
+    runBands(pool, freeBands(pool, rows, 16), rows, 1, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) body(y);
+    });
+}

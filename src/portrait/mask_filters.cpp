@@ -9,14 +9,7 @@
 
 namespace {
 
-// body(row of the image, its number), over the pool.
-template <class Body>
-void forRows(ParallelEngine* pool, const ImageDesc& image, Body&& body) {
-    if (image.width < 1) return;
-    runBands(pool, freeBands(pool, image.height, 64), image.height, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) body(image.plane[0] + int64_t(y) * image.pitch[0], y);
-    });
-}
+uint8_t* rowOf(const ImageDesc& image, int y) { return image.plane[0] + int64_t(y) * image.pitch[0]; }
 
 uint32_t boxMean(ParallelEngine* pool, const ImageDesc& src, ImageDesc& dst, int32_t radius) {
     return imgBoxBlurBands(pool, src.plane[0], src.width, src.height, src.pitch[0], dst.plane[0], dst.pitch[0], radius);
@@ -34,9 +27,7 @@ uint32_t pmaskBoxFilter(MHandle memory, ParallelEngine* pool, const ImageDesc* s
         uint32_t status;
         if (src->plane[0] == dst->plane[0]) {
             ScratchMask copy(memory, src->width, src->height);
-            forRows(pool, copy.desc, [&](uint8_t* row, int y) {
-                std::copy_n(src->plane[0] + int64_t(y) * src->pitch[0], src->width, row);
-            });
+            forRows(pool, src->height, [&](int y) { std::copy_n(rowOf(*src, y), src->width, rowOf(copy.desc, y)); });
             status = boxMean(pool, copy.desc, *dst, radius);
         } else {
             status = boxMean(pool, *src, *dst, radius);
@@ -77,7 +68,7 @@ uint32_t pmaskApplyLutParallel(ParallelEngine* pool, ImageDesc* image, const uin
     if (!image || !image->plane[0] || !table1) return QVX_BAD_ARGUMENT;
     uint8_t table[256];
     for (int v = 0; v < 256; ++v) table[v] = table2 ? table2[table1[v]] : table1[v];
-    forRows(pool, *image, [&](uint8_t* row, int) { applyTable(table, row, image->width, row); });
+    forRows(pool, image->height, [&](int y) { applyTable(table, rowOf(*image, y), image->width, rowOf(*image, y)); });
     return QVX_OK;
 }
 

@@ -5,6 +5,7 @@
 
 #include "platform/color_bands.h"
 #include "platform/image_desc.h"
+#include "platform/median.h"
 #include "platform/status.h"
 #include "platform/tones.h"
 #include "render/default_chain.h"
@@ -48,14 +49,8 @@ uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
     return QVX_OK;
 }
 
-// Median of the up to 5 x 5 values around a point; of an even number, the mean of the middle two.
 int bokehFocusDepth(const cv::Mat& map, int x, int y) {
-    uint8_t values[25];
-    int n = 0;
-    for (int v = std::max(y - 2, 0); v <= std::min(y + 2, map.rows - 1); ++v)
-        for (int u = std::max(x - 2, 0); u <= std::min(x + 2, map.cols - 1); ++u) values[n++] = map.at<uint8_t>(v, u);
-    std::sort(values, values + n);
-    return n % 2 ? values[n / 2] : (values[n / 2 - 1] + values[n / 2] + 1) >> 1;
+    return imgMedianAround(map.data, int32_t(map.step), map.cols, map.rows, x, y);
 }
 
 // The photograph as it is, in dst's format. 3, with nothing written, for formats that it can't be brought to.

@@ -108,6 +108,7 @@ void bokehWriteOutput(BokehRenderer* r, ImageDesc* dst) {
         cv::Mat chroma = chromaOf(r->dst);  // still in the source's order
         imgSwapChromaBands(r->pool, 8, &chroma);
     }
+    imgCompleteChromaRows(*dst);
     if (dst->format == PIXFMT_BGR24) imgCvtNV21ToBGR24Bands(r->pool, 8, &r->dst, dst);
     if (dst->format == PIXFMT_RGB24) imgCvtNV21ToRGB24Bands(r->pool, 8, &r->dst, dst);
 }

@@ -37,14 +37,6 @@ private:
     Buffer<uint8_t> memory_;
 };
 
-// Runs row(y) for every row, spread over the pool.
-template <class Row>
-void forRows(ParallelEngine* pool, int rows, Row&& row) {
-    runBands(pool, freeBands(pool, rows, 16), rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) row(y);
-    });
-}
-
 // For steps that look at neighbouring rows and follow each other: runs steps(wide, own) for bands of rows, where
 // `wide` reaches `margin` rows beyond the band's own ones as far as there are any. What the steps make of the wide
 // rows is right in the own ones, and stays in the cache from one step to the next. Bands start at even rows.

@@ -2,7 +2,9 @@
 #include "video/blur_map.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "platform/median.h"
 #include "platform/numeric.h"
 #include "platform/scale.h"
 
@@ -23,31 +25,7 @@ uint8_t towards(uint8_t from, uint8_t to, uint8_t step) {
 uint32_t bkvdSampleFocusPoint(const ImageDesc* map, int32_t x, int32_t y, float scale) {
     const int cx = std::clamp(rounded(float(x) / scale), 0, map->width - 1);
     const int cy = std::clamp(rounded(float(y) / scale), 0, map->height - 1);
-    uint8_t values[25];
-    int n = 0;
-    for (int j = std::max(cy - 2, 0); j <= std::min(cy + 2, map->height - 1); ++j)
-        for (int i = std::max(cx - 2, 0); i <= std::min(cx + 2, map->width - 1); ++i) values[n++] = rowOf(map, j)[i];
-    std::sort(values, values + n);
-    return n % 2 ? values[n / 2] : (values[n / 2 - 1] + values[n / 2] + 1u) >> 1;
-}
-
-uint32_t bkvdSampleFocusRect(const ImageDesc* map, int32_t frameWidth, int32_t frameHeight, const FaceRect* rect) {
-    const float sx = float(frameWidth) / float(map->width), sy = float(frameHeight) / float(map->height);
-    // [first, end) in the map; an empty range becomes the one pixel before it.
-    struct Range {
-        int first, end;
-    };
-    auto range = [](int from, int to, int size) {
-        Range r = {std::max(from, 0), to < size ? to : size - 1};
-        if (r.first == r.end) r = from < 1 ? Range{0, 1} : Range{from - 1, from};
-        return r;
-    };
-    const Range columns = range(rounded(float(rect->left) / sx), rounded(float(rect->right) / sx), map->width);
-    const Range rows = range(rounded(float(rect->top) / sy), rounded(float(rect->bottom) / sy), map->height);
-    uint8_t least = 255;
-    for (int y = rows.first; y < rows.end; ++y)
-        for (int x = columns.first; x < columns.end; ++x) least = std::min(least, rowOf(map, y)[x]);
-    return least;
+    return imgMedianAround(map->plane[0], map->pitch[0], map->width, map->height, cx, cy);
 }
 
 void bkvdBuildRadiusMap(const ImageDesc* map, ImageDesc* radiusMap, int32_t focus, int32_t above, int32_t below,
@@ -104,4 +82,22 @@ void bkvdUpsamplePlane2x(const ImageDesc* src, ImageDesc* dst) {
     for (int y = 0; y < src->height; ++y)
         imgDoubleOntoRows(rowOf(src, y), rowOf(src, std::min(y + 1, src->height - 1)), src->width, rowOf(dst, 2 * y),
                           rowOf(dst, 2 * y + 1));
+}
+
+bool bkvdHasMoved(const ImageDesc* frame, std::vector<int>* seen) {
+    constexpr int kParts = 32, kSamples = 8;  // parts across the frame, samples across a part
+    constexpr int kLevels = 4;                // of a part's mean; noise stays below that
+    const int step = std::max(frame->width / (kParts * kSamples), 1), size = step * kSamples;
+    std::vector<int> sums;
+    for (int top = 0; top + size <= frame->height; top += size)
+        for (int left = 0; left + size <= frame->width; left += size) {
+            int sum = 0;
+            for (int y = 0; y < size; y += step)
+                for (int x = 0; x < size; x += step) sum += rowOf(frame, top + y)[left + x];
+            sums.push_back(sum);
+        }
+    auto alike = [](int a, int b) { return std::abs(a - b) <= kLevels * kSamples * kSamples; };
+    if (std::equal(sums.begin(), sums.end(), seen->begin(), seen->end(), alike)) return false;
+    *seen = std::move(sums);
+    return true;
 }

@@ -1,12 +1,12 @@
 // From a depth map and a focus point to how strongly each part of the frame is blurred. Maps are 8-bit gray images.
 #pragma once
 
+#include <vector>
+
 #include "platform/image_desc.h"
 
 // The median of the map around a frame point. scale: frame width / map width.
 uint32_t bkvdSampleFocusPoint(const ImageDesc* map, int32_t x, int32_t y, float scale);
-// The smallest value, so the nearest thing, within a rectangle of the frame; 255 when it lies above or below the map.
-uint32_t bkvdSampleFocusRect(const ImageDesc* map, int32_t frameWidth, int32_t frameHeight, const FaceRect* rect);
 
 // How far each pixel lies from the focus value. above and below: the largest radius on either side of it; the shorter
 // side is stretched. Values below the focus, the nearer things, get at most capFactor 16ths of the longer side.
@@ -27,3 +27,7 @@ void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t amount
 
 // 2x enlargement.
 void bkvdUpsamplePlane2x(const ImageDesc* src, ImageDesc* dst);
+
+// Whether anything moved since the frame that `seen` was taken from, however slowly, or the light changed. If so, seen
+// is taken from this one: the brightness of the picture's parts. Begins empty.
+bool bkvdHasMoved(const ImageDesc* frame, std::vector<int>* seen);

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/image_desc.h"
+#include "platform/film_frame.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 #include "video/census_match.h"
@@ -118,8 +118,7 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
     context->latestConfidence = 0;
     context->main = context->aux = {};
     auto usable = [](const ImageDesc* i) {
-        return i && (isSemiPlanar420(i->format) || i->format == PIXFMT_YV12 || i->format == PIXFMT_GRAY ||
-                     isRgbFrame(*i));
+        return i && (isFilmFormat(i->format) || i->format == PIXFMT_GRAY || isRgbFrame(*i));
     };
     const CameraImageInfo& camera = context->cameraSize;
     if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) || main->width != aux->width ||

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/film_frame.h"
 #include "platform/scale.h"
 
 namespace {
@@ -252,22 +253,19 @@ struct Output {
         auto mixRow = [&](int y, uint8_t* to) {
             mixPairs(sharp.row(y, 1), blurred.chroma(y), map.row(2 * y), pairs, to);
         };
+        const ChromaView own = chromaView(*main), to = chromaView(*out);
         auto put = [&](int y, uint8_t* enlarged) {
             if (outPairs > 2 * pairs) std::copy_n(enlarged + 4 * pairs - 2, 2, enlarged + 4 * pairs);
-            auto rowOf = [y](const ImageDesc* image, int plane) {
-                return image->plane[plane] + int64_t(y) * image->pitch[plane];
-            };
-            const bool planar = out->format == PIXFMT_YV12;
-            if (chromaShare < 255 && planar) {
-                mixOwn<2>(rowOf(main, 1), outPairs, chromaShare, enlarged);
-                mixOwn<2>(rowOf(main, 2), outPairs, chromaShare, enlarged + 1);
+            if (chromaShare < 255 && own.inPairs()) {
+                mixOwn<1>(own.pairs(y), 2 * outPairs, chromaShare, enlarged);
             } else if (chromaShare < 255) {
-                mixOwn<1>(rowOf(main, 1), 2 * outPairs, chromaShare, enlarged);
+                mixOwn<2>(own.v.row(y), outPairs, chromaShare, enlarged);
+                mixOwn<2>(own.u.row(y), outPairs, chromaShare, enlarged + 1);
             }
-            if (planar)
-                splitPairs(enlarged, outPairs, rowOf(out, 1), rowOf(out, 2));
+            if (to.inPairs())
+                std::copy_n(enlarged, 2 * outPairs, to.pairs(y));
             else
-                std::copy_n(enlarged, 2 * outPairs, rowOf(out, 1));
+                splitPairs(enlarged, outPairs, to.v.row(y), to.u.row(y));
         };
         const int first = band.first(height), end = band.end(height);
         if (first >= end) return;
@@ -300,19 +298,20 @@ void bkvdAllocFrameImages(VideoEngine* engine, int32_t width, int32_t height) {
 void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main) {
     const VideoImage &half = engine->halfSharp, &quarter = engine->quarterSharp;
     const ImageDesc &h = half.desc, &q = quarter.desc;
-    auto mainRow = [main](int plane, int y) { return main->plane[plane] + int64_t(y) * main->pitch[plane]; };
+    auto luma = [main](int y) { return main->plane[0] + int64_t(y) * main->pitch[0]; };
+    const ChromaView chroma = chromaView(*main);
     forBands(engine, q.height, 8, [&](Band band) {
         reduce(
             band, h.height, q.height,
-            [&](int y) { imgHalveRow(mainRow(0, 2 * y), mainRow(0, 2 * y + 1), h.width, half.row(y)); },
+            [&](int y) { imgHalveRow(luma(2 * y), luma(2 * y + 1), h.width, half.row(y)); },
             [&](int y) { imgHalveRow(half.row(2 * y), half.row(2 * y + 1), q.width, quarter.row(y)); });
         reduce(
             band, h.height / 2, q.height / 2,
             [&](int y) {
                 uint8_t* out = half.row(y, 1);
-                if (main->format != PIXFMT_YV12)
-                    return imgHalvePairsRow(mainRow(1, 2 * y), mainRow(1, 2 * y + 1), h.width / 2, out);
-                const uint8_t *v = mainRow(1, 2 * y), *u = mainRow(2, 2 * y);
+                if (chroma.inPairs())
+                    return imgHalvePairsRow(chroma.pairs(2 * y), chroma.pairs(2 * y + 1), h.width / 2, out);
+                const uint8_t *v = chroma.v.row(2 * y), *u = chroma.u.row(2 * y);
                 for (int x = 0; x < h.width / 2; ++x) {
                     out[2 * x] = v[2 * x];
                     out[2 * x + 1] = u[2 * x];
@@ -327,16 +326,17 @@ void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main) {
 void bkvdBlurBackground(VideoEngine* engine) {
     const VideoImage &src = engine->quarterSharp, &dst = engine->quarterBlurred;
     const int width = src.desc.width, height = src.desc.height;
+    const uint32_t mode = engine->blurSettings.mode;
     forBands(engine, height, 16, [&](Band band) {
         uint16_t* lines = engine->lines.data() + band.index * engine->lineLength;
         const int pairBytes = width / 2 * 2, pairRows = height / 2;
-        if (engine->blurMode == 0)
+        if (mode == 0)
             blurPlane<1, uint16_t>(kBlur5, band, src, dst, 0, width, height, lines);
-        else if (engine->blurMode == 2)
+        else if (mode == 2)
             blurPlane<1, uint32_t>(kBlur9, band, src, dst, 0, width, height, lines);
         else
             blurPlane<1, uint32_t>(kBlur7, band, src, dst, 0, width, height, lines);
-        if (engine->blurMode == 2)
+        if (mode == 2)
             blurPlane<2, uint16_t>(kBlur5, band, src, dst, 1, pairBytes, pairRows, lines);
         else
             blurPlane<2, uint16_t>(kBlur3, band, src, dst, 1, pairBytes, pairRows, lines);

@@ -1,8 +1,13 @@
-// One video frame: collects and starts depth jobs, makes the blur map and renders.
+// The road of one video frame. bkvdProcessFrame, at the end, takes these steps in the order in which they stand here:
+//
+//     setUp         for the first frame pair of a size: the estimator and all images
+//     updateDepth   takes over the depth map of a job that has ended, and starts the next one
+//     render        the blur map for this frame's focus, and the picture
 #include <algorithm>
-#include <cstdlib>
 
 #include "platform/box_mean.h"
+#include "platform/film_frame.h"
+#include "platform/image_desc.h"
 #include "platform/status.h"
 #include "video/blur_map.h"
 #include "video/depth_job.h"
@@ -10,21 +15,11 @@
 
 namespace {
 
-// The blur sets in over so many frames. A film that stands still shows every step, so depth that comes out otherwise,
-// as after a restart, takes as long there. The depth of what moved arrives some frames later: calm begins after that.
-constexpr int kFadeFrames = 30, kCalmFrames = 15;
-constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;
-
 constexpr uint32_t kViewsDontMatch = 0x10002, kNoDepth = 0x10007;
 
-bool anyOf(uint32_t format, std::initializer_list<uint32_t> formats) {
-    return std::find(formats.begin(), formats.end(), format) != formats.end();
-}
-
 bool usable(const ImageDesc& main, const ImageDesc* aux) {
-    return anyOf(main.format, {PIXFMT_NV12, PIXFMT_NV21, PIXFMT_YV12}) &&
-           (!aux ||
-            (anyOf(aux->format, {PIXFMT_NV12, PIXFMT_NV21, PIXFMT_YV12, PIXFMT_GRAY}) && hasPlanes(*aux)));
+    auto hasLuma = [](const ImageDesc& image) { return isFilmFormat(image.format) || image.format == PIXFMT_GRAY; };
+    return isFilmFormat(main.format) && (!aux || (hasLuma(*aux) && hasPlanes(*aux)));
 }
 
 // Everything is made for the sizes and the format of one kind of frame pair.
@@ -43,6 +38,8 @@ void endJob(VideoEngine* engine) {
     if (engine->jobId >= 0) parallelEngineWaitTask(engine->jobPool.get(), uint32_t(engine->jobId));
     engine->jobId = -1;
 }
+
+// ---- Set up ----
 
 // The estimator and every image, for the sizes of this pair; what was known of the scene is forgotten. When anything
 // fails the next frame tries again.
@@ -87,6 +84,8 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     return status;
 }
 
+// ---- Depth ----
+
 // A requested restart waits until no job is left; that frame then neither collects nor starts one.
 void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
     const bool refreshBegins = engine->previous.refresh == 0 && frame.refresh == 1;
@@ -110,29 +109,8 @@ void collectJob(VideoEngine* engine) {
     engine->depthState = engine->lastJobResult;
 }
 
-// Whether anything moved between two frames, or the light changed: that shows in the mean of some part of the picture,
-// and noise doesn't.
-bool moved(const ImageDesc& before, const ImageDesc& now) {
-    constexpr int kParts = 32, kSamples = 8;  // parts across the frame, samples across a part
-    constexpr int kLevels = 4;                // of the mean
-    const int step = std::max(now.width / (kParts * kSamples), 1), size = step * kSamples;
-    auto sumOf = [step](const ImageDesc& image, int left, int top) {
-        int sum = 0;
-        for (int y = 0; y < kSamples; ++y) {
-            const uint8_t* row = image.plane[0] + int64_t(top + y * step) * image.pitch[0] + left;
-            for (int x = 0; x < kSamples; ++x) sum += row[x * step];
-        }
-        return sum;
-    };
-    for (int y = 0; y + size <= now.height; y += size)
-        for (int x = 0; x + size <= now.width; x += size)
-            if (std::abs(sumOf(now, x, y) - sumOf(before, x, y)) > kLevels * kSamples * kSamples)
-                return true;
-    return false;
-}
-
 void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, const VideoFrameParams& frame) {
-    if (engine->calmFrames > 0 && moved(engine->jobMain.desc, *main)) engine->calmFrames = 0;
+    if (bkvdHasMoved(main, &engine->calmPicture)) engine->calmFrames = 0;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobMain.desc, main);
     ImageDesc luma = *aux;
     luma.format = PIXFMT_GRAY;
@@ -153,6 +131,14 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
     if (aux) startJob(engine, main, aux, frame);
 }
 
+// ---- Render ----
+
+// The blur sets in over so many frames. In a film that stands still every step would show: there a new blur map, as
+// after a restart of the depth, takes over as slowly. Calm begins some frames after the last motion, when the depth of
+// what moved has arrived.
+constexpr int kFadeFrames = 30, kCalmFrames = 15;
+constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;  // of the blur map, from frame to frame
+
 // How far radii reach on both sides of the focus.
 struct RadiusRange {
     int focus, above, below, largest;
@@ -167,21 +153,31 @@ RadiusRange radiusRange(const DepthMap& map, int focus) {
     return {focus, reach(above), reach(below), reach(most)};
 }
 
+// For this frame's focus; all 0 when nothing is to be blurred.
+RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const VideoFrameParams& frame) {
+    const bool hasFocus =
+        frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width && frame.focusY < main->height;
+    if (!hasFocus || frame.blurLevel < 1 || !engine->frontValid) return {};
+    const DepthMap& map = engine->front;
+    return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, frame.focusX, frame.focusY, engine->mapScale)));
+}
+
 // Fills halfBlurMap, no further than step from the last frame's. Ends with this frame's map as the previous one.
 void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const RadiusRange& range, uint8_t step) {
     ParallelEngine* pool = engine->stripePool.get();
+    const VideoBlurSettings& settings = engine->blurSettings;
     VideoImage &radius = engine->radiusMap, &smooth = engine->smoothedRadiusMap, &blur = engine->blurMap;
     cv::Mat smoothLuma = smooth.luma(), blurLuma = blur.luma(), half = engine->halfBlurMap.luma();
     bkvdBuildRadiusMap(&engine->front.image.desc, &radius.desc, range.focus, range.above, range.below,
-                       engine->radiusCapFactor);
+                       settings.radiusCapFactor);
     boxMean(pool, radius.luma(), smoothLuma, 1);
     uint8_t table[256];
-    bkvdBuildBlurTable(table, frame.blurLevel, range.largest, engine->fullBlurMargin, engine->sharpMargin);
-    for (uint8_t& value : table) value = engine->gammaTable[value];
+    bkvdBuildBlurTable(table, frame.blurLevel, range.largest, settings.fullBlurMargin, settings.sharpMargin);
+    for (uint8_t& value : table) value = settings.gammaTable[value];
     bkvdApplyLut(&smooth.desc, &radius.desc, table);
-    boxMean(pool, radius.luma(), blurLuma, engine->smoothRadius);
+    boxMean(pool, radius.luma(), blurLuma, settings.smoothRadius);
     if (engine->blurredFrames > 0)
-        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc, engine->blendFactor, step);
+        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc, settings.blendFactor, step);
 
     if (engine->mapToHalf.table.empty())
         bkvdUpsamplePlane2x(&blur.desc, &engine->halfBlurMap.desc);
@@ -190,23 +186,12 @@ void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const Radiu
     std::swap(engine->blurMap, engine->previousBlurMap);
 }
 
-// For this frame's focus; all 0 when nothing is to be blurred.
-RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const VideoFrameParams& frame) {
-    const ImageDesc* map = &engine->front.image.desc;
-    const FaceRect& rect = engine->focusRect;
-    const bool point = frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width &&
-                       frame.focusY < main->height;
-    const bool area = std::min({rect.left, rect.top, rect.right, rect.bottom}) >= 0;
-    if (frame.blurLevel < 1 || !engine->frontValid || (!point && !area)) return {};
-    const uint32_t focus = point ? bkvdSampleFocusPoint(map, frame.focusX, frame.focusY, engine->mapScale)
-                                 : bkvdSampleFocusRect(map, main->width, main->height, &rect);
-    return radiusRange(engine->front, int(focus));
-}
-
 void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const VideoFrameParams& frame) {
     const RadiusRange range = chooseRange(engine, main, frame);
     if (range.largest == 0) {
-        engine->blurredFrames = engine->calmFrames = 0;
+        // A frame or two without a focus point, as face trackers have them, don't begin the fade anew.
+        engine->blurredFrames = std::max(engine->blurredFrames - 1, 0);
+        engine->calmFrames = 0;
         return bkvdCopyImage(engine->stripePool.get(), dst, main);
     }
     const uint8_t step = engine->calmFrames == kCalmFrames ? kCalmStep : kAnyStep;
@@ -220,6 +205,7 @@ void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const Vi
     bkvdBuildFramePyramid(engine, main);
     bkvdBlurBackground(engine);
     bkvdUpsampleToOutput(engine, main, strength, dst);
+    imgCompleteChromaRows(*dst);
 }
 
 }  // namespace
@@ -244,6 +230,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             engine->previous.refresh = frame.refresh;
         }
         updateDepth(engine, main, aux, frame);
+        // What the viewer chooses shows at once.
         const VideoFrameParams& last = engine->previous;
         if (frame.focusX != last.focusX || frame.focusY != last.focusY || frame.blurLevel != last.blurLevel)
             engine->calmFrames = 0;

@@ -2,17 +2,13 @@
 #include "video/video_engine.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "platform/image_desc.h"
-#include "platform/numeric.h"
 #include "platform/status.h"
 
 namespace {
 
 constexpr uint32_t kStripeWorkers = 3, kJobWorkers = 1;
-
-bool within(float value, float low, float high) { return value >= low && value <= high; }
 
 }  // namespace
 
@@ -27,7 +23,6 @@ uint32_t bkvdEngineCreate(std::unique_ptr<VideoEngine>* out) {
         engine->jobPool.reset(parallelEngineCreate(nullptr, kJobWorkers));
         engine->stripePool.reset(parallelEngineCreate(nullptr, kStripeWorkers));
         if (!engine->jobPool || !engine->stripePool) return QVX_NO_MEMORY;
-        bkvdSetGamma(engine.get(), 1.5f);
         *out = std::move(engine);
         return QVX_OK;
     });
@@ -80,32 +75,6 @@ uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list) {
     return QVX_OK;
 }
 
-uint32_t bkvdSetGamma(VideoEngine* engine, float exponent) {
-    if (!engine || !within(exponent, 0.1f, 2.5f)) return QVX_BAD_ARGUMENT;
-    for (int i = 0; i < 256; ++i)
-        engine->gammaTable[i] = clampToByte(int(256 * std::pow(float(i) / 256, exponent) + 0.5f));
-    return QVX_OK;
-}
-
-uint32_t bkvdSetFocusMargins(VideoEngine* engine, float fullBlurMargin, float sharpMargin) {
-    if (!engine || !within(fullBlurMargin, 0, 0.5f) || !within(sharpMargin, 0, 0.5f)) return QVX_BAD_ARGUMENT;
-    engine->fullBlurMargin = fullBlurMargin;
-    engine->sharpMargin = sharpMargin;
-    return QVX_OK;
-}
-
-uint32_t bkvdSetBlendFactor(VideoEngine* engine, float factor) {
-    if (!engine || !(factor > 0 && factor <= 1)) return QVX_BAD_ARGUMENT;
-    engine->blendFactor = factor;
-    return QVX_OK;
-}
-
-uint32_t bkvdSetSmoothPasses(VideoEngine* engine, int32_t radius) {
-    if (!engine || radius < 1 || radius > 5) return QVX_BAD_ARGUMENT;
-    engine->smoothRadius = radius;
-    return QVX_OK;
-}
-
 uint32_t bkvdGetDefaultParam(VideoFrameParams* params) {
     if (!params) return QVX_BAD_ARGUMENT;
     *params = {-1, -1, 100, 0, 1};
@@ -120,24 +89,18 @@ uint32_t bkvdRequestRestart(VideoEngine* engine) {
 
 VideoImage bkvdAllocImage(int32_t width, int32_t height, uint32_t format) {
     VideoImage image;
-    ImageDesc& d = image.desc;
-    d.format = format;
-    d.width = width;
-    d.height = height;
-    const bool pairs = isSemiPlanar420(format), planar = format == PIXFMT_I420 || format == PIXFMT_YV12;
-    if (!pairs && !planar && format != PIXFMT_GRAY) return image;
-    const size_t luma = size_t(width) * height;
-    image.pixels = Buffer<uint8_t>(pairs ? luma + size_t(height / 2) * width : planar ? luma * 3 / 2 : luma);
-    d.plane[0] = image.pixels.data();
-    d.pitch[0] = width;
-    if (format != PIXFMT_GRAY) {
-        d.plane[1] = d.plane[0] + luma;
-        d.pitch[1] = pairs ? width : width / 2;
+    image.desc = {format, width, height, {}, {}};
+    const FormatGeometry* geometry = formatGeometry(format);
+    if (!geometry) return image;
+    size_t start[3] = {}, size = 0;
+    for (int p = 0; p < geometry->planes; ++p) {
+        const PlaneGeometry& plane = geometry->plane[p];
+        image.desc.pitch[p] = (width >> plane.shiftX) * plane.bytes;
+        start[p] = size;
+        size += size_t(image.desc.pitch[p]) * (height >> plane.shiftY);
     }
-    if (planar) {
-        d.plane[2] = d.plane[1] + size_t(height / 2) * (width / 2);
-        d.pitch[2] = d.pitch[1];
-    }
+    image.pixels = Buffer<uint8_t>(size);
+    for (int p = 0; p < geometry->planes; ++p) image.desc.plane[p] = image.pixels.data() + start[p];
     return image;
 }
 
@@ -161,10 +124,4 @@ void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* 
                 MMemCpy(dst->plane[p] + int64_t(y) * dst->pitch[p], src->plane[p] + int64_t(y) * src->pitch[p], bytes);
         }
     });
-}
-
-void bkvdVersionRecord(VersionRecord* out) {
-    if (out)
-        *out = {1, 3, 125233004, 181, "Quorvex_Video_Velantra_1.3.125233004.181", "06/17/2019",
-                "Quorvex Velantra: depth and background blur for photographs from two cameras"};
 }

@@ -1,14 +1,23 @@
 // The video engine: gives back the frames of a preview or a recording with the background blurred. Frames never wait
 // for depth. A job beside them works it out from copies, and each frame uses the newest map there is.
+//
+//     process_frame.cpp   the road of a frame, and when a depth job starts
+//     depth_job.h         the job: from a pair of frames to a depth map
+//     blur_map.h          from that and the focus point to how strongly each part is blurred
+//     frame_kernels.h     blurs the picture by it
+//
+// focus_distance.h stands apart: it tells the app how far away the subject is.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <numeric>
+#include <vector>
 
 #include "kestrix/estimator.h"
-#include "platform/resize.h"
 #include "platform/memory.h"
+#include "platform/resize.h"
 #include "platform/task_pool.h"
 #include "quorvex_velantra.h"
 
@@ -20,7 +29,7 @@ struct VideoImage {
     uint8_t* row(int y, int plane = 0) const { return desc.plane[plane] + int64_t(y) * desc.pitch[plane]; }
     cv::Mat luma() const { return {desc.height, desc.width, CV_8U, desc.plane[0], size_t(desc.pitch[0])}; }
 };
-// NV12, NV21, I420, YV12 and gray; other formats get no pixels. Not cleared. Throws std::bad_alloc.
+// Not cleared. Throws std::bad_alloc.
 VideoImage bkvdAllocImage(int32_t width, int32_t height, uint32_t format);
 
 struct VideoFrameParams {
@@ -38,63 +47,76 @@ struct DepthMap {
     int32_t spread = -1;          // 0: everything is equally far away
 };
 
+// How the blur looks and how it follows the depth. No exported call changes these: films use them as they stand here.
+struct VideoBlurSettings {
+    VideoBlurSettings() { std::iota(gammaTable, gammaTable + 256, 0); }
+
+    uint32_t mode = 0;             // kernels of the background blur: 0 small, 2 large, else between
+    uint8_t gammaTable[256];       // bends the curve from radius to blur; this one leaves it straight
+    int32_t smoothRadius = 3;      // of the blur map's last mean, map pixels
+    float fullBlurMargin = 0.4f;   // parts of the radius range that get the whole blur
+    float sharpMargin = 0.2f;      // and none
+    float blendFactor = 0.6f;      // weight of a new blur map against the last one
+    int32_t radiusCapFactor = 12;  // things nearer than the focus blur up to so many 16ths of the range
+};
+
 struct VideoEngine {
     VideoEngine() = default;
     ~VideoEngine();  // waits for the depth job
 
     TaskPool stripePool, jobPool;
 
-    // ---- Settings. Calibration, distortion and degree count when the first frame pair of a size arrives. ----
+    VideoBlurSettings blurSettings;
+
+    // ---- Set by the app. Faces count with the next depth job, the others when the first pair of a size arrives. ----
     bool calibrated = false, rectifyParamsSet = false, distortionSet = false;
     CaliRecord calibration = {};
     RectifyParams rectifyParams = {};
     float mainDistortion[11] = {}, auxDistortion[11] = {};
     uint64_t distortionFlag = 0;
-    int32_t imageDegree = 3;
-    uint8_t gammaTable[256];
-    int32_t smoothRadius = 3;                             // of the blur map's last mean, map pixels
-    float fullBlurMargin = 1.0f / 6, sharpMargin = 0.125f;  // parts of the radius range
-    float blendFactor = 0.3f;                             // weight of a new blur map against the last one
-    int32_t radiusCapFactor = 12;  // things nearer than the focus blur up to so many 16ths of the range
-    uint32_t blurMode = 0;         // kernels of the background blur; nothing changes it
-    FaceRect focusRect = {-1, -1, -1, -1};  // takes the place of a missing focus point; nothing sets it
+    int32_t imageDegree = 0;
     FaceRect faces[16] = {};
     int32_t faceValues[16] = {};
     int32_t faceCount = 0;
 
-    // ---- Made for the frame pair's sizes ----
+    // ---- Made when the first frame pair of a size arrives ----
     struct EstimatorDeleter {
         void operator()(KxDepthContext* context) const { kxDepthDestroy(&context); }
     };
     std::unique_ptr<KxDepthContext, EstimatorDeleter> estimator;
-    VideoImage jobMain, jobAux;  // the pair that the depth job works on
-    VideoImage halfSharp, quarterSharp, quarterBlurred;  // chroma pairs in the frame's order
-    VideoImage halfBlurMap;       // 0 sharp .. 255 blurred
-    VideoImage refocusedLuma;     // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
-    Buffer<uint16_t> lines;       // rows that the bands of a frame are working on
-    size_t lineLength = 0;        // a band's share of them
-
-    // ---- Maps, at the estimator's size ----
-    DepthMap front, back;  // frames read the front one, the depth job writes the back one
-    VideoImage radiusMap, smoothedRadiusMap;
-    VideoImage blurMap, previousBlurMap;
-    float mapScale = 0;  // frame width / map width
+    float mapScale = 0;      // frame width / width of the estimator's maps
     ResizeTables mapToHalf;  // empty when the blur map is exactly half of the half-size frame
 
-    // ---- The depth job. While it runs, it owns the estimator, the job's pair, the back map and its result. ----
+    // ---- The depth job. A frame fills in the pair and its focus, and starts it. Until it's done, the estimator and
+    // all that stands here are the job's: it writes the back map and its result. ----
     int32_t jobId = -1;  // -1: none to wait for
     std::atomic<bool> jobDone{true};
+    VideoImage jobMain, jobAux;
     int32_t launchFocusX = 0, launchFocusY = 0;
+    DepthMap back;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
 
-    // ---- What frames know of it ----
-    bool frontValid = false;
-    uint32_t depthState = QVX_OK;  // result of the last collected job
-    VideoFrameParams previous = {};  // of the last frame
-    bool restartRequested = false;
-    int32_t blurredFrames = 0;  // in a row, while the blur sets in
-    int32_t calmFrames = 0;     // in a row without motion or another focus, until that counts as calm
+    // ---- What frames took over from the last job that they collected ----
+    DepthMap front;
+    bool frontValid = false;  // from the first map on
+    uint32_t depthState = QVX_OK;
+
+    // ---- What a frame leaves for the next one ----
+    VideoFrameParams previous = {};
+    VideoImage previousBlurMap;
+    VideoImage refocusedLuma;       // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
+    int32_t blurredFrames = 0;      // how far the blur has set in
+    int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
+    std::vector<int> calmPicture;   // that calm is measured against, see bkvdHasMoved
+    bool restartRequested = false;  // until a frame finds no job running
+
+    // ---- Written anew by each frame ----
+    VideoImage radiusMap, smoothedRadiusMap, blurMap;    // of the estimator's size
+    VideoImage halfBlurMap;                              // 0 sharp .. 255 blurred
+    VideoImage halfSharp, quarterSharp, quarterBlurred;  // chroma pairs as the frame's, V first of planes
+    Buffer<uint16_t> lines;  // rows that the bands of a frame are working on
+    size_t lineLength = 0;   // a band's share of them
 };
 
 // Setters answer 2 for a null engine or a value out of range, and then change nothing.
@@ -109,10 +131,6 @@ uint32_t bkvdSetDistortionCoef(VideoEngine* engine, const float* main, const flo
 uint32_t bkvdEnableDistortion(VideoEngine* engine, uint64_t flag);
 uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree);
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list);
-uint32_t bkvdSetGamma(VideoEngine* engine, float exponent);  // 0.1 to 2.5
-uint32_t bkvdSetFocusMargins(VideoEngine* engine, float fullBlurMargin, float sharpMargin);  // 0 to 0.5 each
-uint32_t bkvdSetBlendFactor(VideoEngine* engine, float factor);  // above 0, up to 1
-uint32_t bkvdSetSmoothPasses(VideoEngine* engine, int32_t radius);  // 1 to 5
 uint32_t bkvdGetDefaultParam(VideoFrameParams* params);
 
 // Depth starts afresh at the next frame that finds no job running.
@@ -123,13 +141,11 @@ bool bkvdCanCopy(const ImageDesc& dst, const ImageDesc& src);
 // Copies the planes that both images have, on the pool's threads.
 void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* src);
 
-// Writes main into dst, blurred by depth where that is known, else as it is. main: NV12, NV21 or YV12; aux: one of
-// these or gray, or null but for the first frame of a size. dst has main's size and format, and may be main.
+// Writes main into dst, blurred by depth where that is known, else as it is. main: a film format
+// (film_frame.h); aux: one of these or gray, or null but for the first frame of a size. dst has main's size and format,
+// and may be main.
 // 0; 2 for another format; 4; 5 for a first frame without aux; 0x10002 when the two views can't be matched; 0x10007
 // when everything is equally far away. Only with null pointers and a dst that can't take a copy of main, 2 as well, is
 // dst left alone.
 uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, ImageDesc* dst,
                           VideoFrameParams* params);
-
-// The engine's own version, which nobody is shown.
-void bkvdVersionRecord(VersionRecord* out);

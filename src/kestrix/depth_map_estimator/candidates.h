@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "kestrix/depth_context.h"
+
 namespace candidates {
 
 namespace hn = hwy::HWY_NAMESPACE;
@@ -52,11 +54,12 @@ struct Cell {
     }
 };
 
-constexpr bool fits(int D) { return D == 16 || D == 32 || D == 48 || D == 64; }
+constexpr bool fits(int D) { return D >= 16 && D <= kKxMostDisparities && D % 16 == 0; }
 
 // Calls work with an empty cell of D candidates, so that their number is a constant there.
 template <class Work>
 void withCell(int D, const Work& work) {
+    static_assert(kKxMostDisparities == 64, "every number that fits has a line here");
     if (D == 16) work(Cell<Narrow, 16>());
     if (D == 32) work(Cell<Wide, 32>());
     if (D == 48) work(Cell<Narrow, 48>());

@@ -93,7 +93,7 @@ public:
         : alongRows_(ctx.job.orientationCode % 2 == 0), length_(alongRows_ ? ctx.jobWidth : ctx.jobHeight),
           lines_(alongRows_ ? ctx.jobHeight : ctx.jobWidth) {
         const int64_t dmin = ctx.job.disparityMin, dmax = ctx.job.disparityMax;
-        const int64_t margin = std::max(std::abs(dmin), std::abs(dmax)) + 64;
+        const int64_t margin = std::max(std::abs(dmin), std::abs(dmax)) + kKxMostDisparities;
         pitch_ = length_ + 2 * margin;
         plane_ = pitch_ * (lines_ + 2);  // a line of zeros before the first one and behind the last one
         first_ = pitch_ + margin - dmax;

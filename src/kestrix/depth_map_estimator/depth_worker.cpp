@@ -92,30 +92,13 @@ void matchViews(KxDepthContext& ctx, const Grid& grid, uint8_t* map) {
     if (ctx.job.mode == 0) blendWithPrevious(ctx, grid, map, colour.data());
 }
 
-// Gives each pixel the value of its block; what is left over at the right and at the bottom, that of the last one.
-void enlarge(const KxDepthContext& ctx, const Grid& grid, const uint8_t* blocks, uint8_t* map) {
-    for (int y = 0; y < ctx.jobHeight; ++y, map += ctx.jobWidth) {
-        if (y % ctx.blockHeight != 0 || y / ctx.blockHeight >= grid.height) {
-            std::memcpy(map, map - ctx.jobWidth, ctx.jobWidth);
-            continue;
-        }
-        const uint8_t* row = blocks + size_t(y / ctx.blockHeight) * grid.width;
-        if (ctx.blockWidth == 2)
-            for (int x = 0; x < grid.width; ++x) map[2 * x] = map[2 * x + 1] = row[x];
-        else
-            for (int x = 0; x < grid.width * ctx.blockWidth; ++x) map[x] = row[x / ctx.blockWidth];
-        for (int x = grid.width * ctx.blockWidth; x < ctx.jobWidth; ++x) map[x] = row[grid.width - 1];
-    }
-}
-
 void smooth(const KxDepthContext& ctx, uint8_t* map) {
     const MHandle memory = kxWorkMemory(ctx);
     const size_t pixels = size_t(ctx.jobWidth) * ctx.jobHeight;
     const uint8_t* valid = ctx.validMask.data();
     for (size_t i = 0; i < pixels; ++i) map[i] = valid[i] == 255 ? map[i] : kOutsideValue;
     kxMedianFilterInPlace(memory, map, 3, ctx.jobWidth, ctx.jobHeight);
-    const bool isGray = ctx.mainWorkColour.format == PIXFMT_GRAY;
-    (isGray ? kxRecursiveEdgeFilterA : kxRecursiveEdgeFilterB)(memory, &ctx.mainWorkColour, map);
+    kxSmoothAlongEdges(memory, &ctx.mainWorkColour, map);
     kxDomainTransformFilter(memory, map, ctx.jobWidth, ctx.jobHeight, 2, nullptr, 60.f, ctx.job.mode == 0 ? 5.f : 30.f);
 }
 
@@ -129,7 +112,8 @@ void runJob(KxDepthContext& ctx) {
     const Buffer<uint8_t> blocks(grid.blocks, kxWorkMemory(ctx)), map(pixels, kxWorkMemory(ctx));
     const bool personFound = kxFindPerson(ctx, blocks.data(), grid.width, grid.height);
     if (!personFound) matchViews(ctx, grid, blocks.data());
-    enlarge(ctx, grid, blocks.data(), map.data());
+    kxEnlargeBlocks(blocks.data(), grid.width, grid.height, ctx.blockWidth, ctx.blockHeight, map.data(), ctx.jobWidth,
+                    ctx.jobHeight);
     if (personFound) kxSlopeGround(ctx, map.data());
     smooth(ctx, map.data());
     std::memcpy(ctx.jobMap.data(), map.data(), pixels);

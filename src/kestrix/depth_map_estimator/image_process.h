@@ -1,4 +1,4 @@
-// Brings images to the forms that the matcher works on: block means, three bytes a pixel, single planes.
+// Brings images to the form that the matcher works on, blocks of three bytes, and its map back to pixels.
 // Rows of plain pointers have no padding. Without memory nothing is written.
 #pragma once
 
@@ -19,9 +19,6 @@ void kxConvertWorkImage(MHandle memory, const ImageDesc* src, ImageDesc* dst, in
 // A semi-planar image whose V, U pairs follow its luma at once.
 void kxNvToBgr24(const uint8_t* nv, uint8_t* bgr, int32_t width, int32_t height);
 
-// L, u and v of a BGR24 image as floats.
-void kxBgrToLuv(const ImageDesc* src, float* out);
-
-// They return src. Formats other than BGR24, RGB24, YUV24, gray (and, for luma, semi-planar) write nothing.
-const ImageDesc* kxImageToGray(const ImageDesc* src, uint8_t* out);
-const ImageDesc* kxImageToYCrCbPlanes(const ImageDesc* src, uint8_t* y, uint8_t* cr, uint8_t* cb);
+// Gives each pixel the value of its block; what is left over at the right and at the bottom, that of the last one.
+void kxEnlargeBlocks(const uint8_t* blocks, int32_t gridWidth, int32_t gridHeight, int32_t blockWidth,
+                     int32_t blockHeight, uint8_t* map, int32_t width, int32_t height);

@@ -1,11 +1,9 @@
-// Window filters on planes without row padding. Without memory they change nothing.
+// Medians of windows, on planes without row padding. Without memory they change nothing.
 #pragma once
 
 #include <cstdint>
 
 #include "platform/memory.h"
-
-struct KxDepthContext;
 
 // Brings the value of rank n / 2 (from 0, ascending) to that place.
 void kxQuickSelect(uint8_t* values, int32_t n);
@@ -22,8 +20,3 @@ struct KxMedianJob {
 // edges stay as they are.
 void kxMedianFilter(const KxMedianJob* job);
 void kxMedianFilterInPlace(MHandle memory, uint8_t* plane, int32_t window, int32_t width, int32_t height);
-
-void kxMinFilter(MHandle memory, uint8_t* plane, int32_t window, int32_t width, int32_t height);
-
-// Twice the mean cost of the blocks around each one, borders repeated.
-void kxBoxAggregateCost(const KxDepthContext* ctx, uint8_t* costs, int32_t window);

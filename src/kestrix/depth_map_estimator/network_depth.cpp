@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <opencv2/imgproc.hpp>
-#include <utility>
 #include <vector>
 
 #include "kestrix/depth_context.h"
@@ -13,7 +12,6 @@
 #include "nets/net_runner.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
-#include "platform/yuv_pixel.h"
 
 namespace {
 
@@ -29,22 +27,6 @@ bool areAllSmall(const FaceRect* faces, int count) {
         const int64_t width = int64_t(f.right) - f.left, height = int64_t(f.bottom) - f.top;
         return std::abs(double(width) * double(height)) <= kLargestSmallFace;
     });
-}
-
-// Brings what kxResizeImage makes of a frame to the R, G, B bytes that the network knows. False for other formats than
-// those of video.
-bool toRgb(uint32_t frameFormat, std::vector<uint8_t>& pixels) {
-    if (frameFormat == PIXFMT_NV21) return true;
-    const bool isBgr = frameFormat == PIXFMT_NV12 || frameFormat == PIXFMT_BGR24;
-    if (!isBgr && frameFormat != PIXFMT_YV12) return false;
-    for (size_t i = 0; i < pixels.size(); i += 3) {
-        uint8_t* p = &pixels[i];
-        if (isBgr)
-            std::swap(p[0], p[2]);
-        else
-            yuvToBgr(p[0], p[2], p[1], p[2], p[1], p[0]);
-    }
-    return true;
 }
 
 // Bends the network's view of the frame into the shape of the job planes, where its answer goes.
@@ -79,10 +61,9 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
     if (!ctx->networkHandle || count < 1 || !areAllSmall(ctx->faces, count)) return;
     guarded([&]() -> uint32_t {
         std::vector<uint8_t> pixels(size_t(kSide) * kSide * 3);
-        const ImageDesc image = {PIXFMT_BGR24, kSide, kSide, {pixels.data()}, {kSide * 3}};
-        const int32_t status =
-            kxResizeImage(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide);
-        if (status != QVX_OK || !toRgb(main->format, pixels)) return QVX_UNSUPPORTED;
+        const ImageDesc image = {PIXFMT_RGB24, kSide, kSide, {pixels.data()}, {kSide * 3}};
+        if (!kxResizeToRgb(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide))
+            return QVX_UNSUPPORTED;
         if (ctx->rescaleFlag) rectify(*ctx, pixels);
         std::copy_n(ctx->faces, count, job.faces);
         std::copy_n(ctx->faceValues, count, job.faceValues);

@@ -9,3 +9,6 @@
 // scaleX, scaleY: source pixels per destination pixel. 0; 2 for a null pointer or a source that is smaller than dst,
 // 3 for a format that is not served.
 int32_t kxResizeImage(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY);
+
+// The same as the R, G, B bytes that the network knows. False for other formats than those of films and BGR24.
+bool kxResizeToRgb(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY);

@@ -20,24 +20,6 @@ int32_t kxSgmMatch(MHandle memory, const uint8_t* costs, int32_t gridWidth, int3
 void kxGradientPlanes(const uint8_t* guide, uint8_t* horizontal, uint8_t* vertical, int32_t gridWidth,
                       int32_t gridHeight);
 
-// One step of a path, D candidates of any number. p1: the price of a change by one; p2: of any other change.
-// Takes the smallest of the previous costs off them all.
-void kxSgmPathStep(uint8_t* previous, const uint8_t* costs, uint8_t* next, int32_t D, int32_t p1, int32_t p2);
-
-struct KxSgmPassJob {
-    const uint8_t* costs;
-    uint8_t* path;  // the path's costs, laid out like costs
-    const uint8_t *horizontal, *vertical;
-    int32_t gridWidth, gridHeight, D;
-};
-
-// Rows from the top, columns from the left, rows from the bottom, columns from the right. An odd last row or column
-// keeps its own costs.
-void kxSgmPass0(const KxSgmPassJob* job);
-void kxSgmPass1(const KxSgmPassJob* job);
-void kxSgmPass2(const KxSgmPassJob* job);
-void kxSgmPass3(const KxSgmPassJob* job);
-
 struct KxSgmSelectJob {
     const uint8_t* paths[4];
     int32_t gridWidth, gridHeight, D;

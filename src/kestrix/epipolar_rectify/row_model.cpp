@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "kestrix/epipolar_rectify/sampler.h"
-#include "kestrix/linear_algebra/matrix3.h"
+#include "kestrix/matrix3.h"
 
 namespace {
 

@@ -7,13 +7,12 @@
 
 #include "kestrix/epipolar_rectify/rectify_solve.h"
 #include "kestrix/epipolar_rectify/row_model.h"
-#include "kestrix/surf_matcher/surf.h"
+#include "kestrix/epipolar_rectify/surf.h"
 #include "platform/numeric.h"
 
 namespace {
 
 constexpr int kFewestMatches = 14, kFewestInliers = 8;
-constexpr int kMostDisparities = 64;
 
 // disparity(match) before it is truncated. A limit needs a window of five bins that holds as many matches.
 template <class Disparity>
@@ -35,46 +34,36 @@ void rangeOf(const KxPointMatch* matches, int32_t n, int32_t W, int needLow, int
             *dmax = s + 2 - half + 18;
             break;
         }
-    *dmax = *dmin + std::min(*dmax - *dmin, kMostDisparities) - 1;
+    *dmax = *dmin + std::min(*dmax - *dmin, kKxMostDisparities) - 1;
 }
 
-void setIdentity(KxDepthContext* ctx) {
-    ctx->mainHomography = ctx->auxHomography = KxMatrix3::Identity();
-    ctx->inverseMainHomography = ctx->inverseAuxHomography = KxMatrix3::Identity();
-}
+void setIdentity(KxDepthContext* ctx) { ctx->mainHomography = ctx->auxHomography = KxMatrix3::Identity(); }
 
 void keep(KxDepthContext* ctx, float score) {
     KxDepthContext::Kept& k = ctx->kept;
     k.score = score;
     k.mainHomography = ctx->mainHomography;
     k.auxHomography = ctx->auxHomography;
-    k.inverseMainHomography = ctx->inverseMainHomography;
-    k.inverseAuxHomography = ctx->inverseAuxHomography;
     k.disparityMin = ctx->disparityMin;
     k.disparityMax = ctx->disparityMax;
-    k.auxScaleX = ctx->auxScaleX;
-    k.auxScaleY = ctx->auxScaleY;
+    k.auxScale = ctx->auxScale;
 }
 
 void restore(KxDepthContext* ctx) {
     const KxDepthContext::Kept& k = ctx->kept;
     ctx->mainHomography = k.mainHomography;
     ctx->auxHomography = k.auxHomography;
-    ctx->inverseMainHomography = k.inverseMainHomography;
-    ctx->inverseAuxHomography = k.inverseAuxHomography;
     ctx->disparityMin = k.disparityMin;
     ctx->disparityMax = k.disparityMax;
-    ctx->auxScaleX = k.auxScaleX;
-    ctx->auxScaleY = k.auxScaleY;
+    ctx->auxScale = k.auxScale;
 }
 
-int32_t countRange(KxDepthContext* ctx) {
-    if (ctx->disparityMax - ctx->disparityMin >= kMostDisparities) {
+int32_t limitRange(KxDepthContext* ctx) {
+    if (ctx->disparityMax - ctx->disparityMin >= kKxMostDisparities) {
         const int centre = (ctx->disparityMin + ctx->disparityMax + 1) / 2;
-        ctx->disparityMin = centre - 32;
-        ctx->disparityMax = centre + 31;
+        ctx->disparityMin = centre - kKxMostDisparities / 2;
+        ctx->disparityMax = ctx->disparityMin + kKxMostDisparities - 1;
     }
-    ctx->disparityCount = ctx->disparityMax - ctx->disparityMin + 1;
     return 1;
 }
 
@@ -84,7 +73,6 @@ int32_t takeAsTheyAre(KxDepthContext* ctx) {
     setIdentity(ctx);
     ctx->disparityMin = -60;
     ctx->disparityMax = 20;
-    ctx->disparityCount = 81;
     return 1;
 }
 
@@ -152,8 +140,7 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         m.x2 = centreX + (m.x2 - centreX) / scale;
         m.y2 = centreY + (m.y2 - centreY) / scale;
     }
-    ctx->auxScaleX = ctx->auxScaleY = scale;
-    ctx->auxRowOffset = 0;
+    ctx->auxScale = scale;
 
     int k = 0, level = 0;
     for (size_t i = 0; i < matches.size(); ++i) {
@@ -171,15 +158,11 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         kxDisparityRangeFromHomographies(matches.data(), k, &ctx->mainHomography, &ctx->auxHomography, W,
                                          &ctx->disparityMin, &ctx->disparityMax);
     };
-    auto invert = [&] {
-        ctx->inverseMainHomography = mat3Inverse(ctx->mainHomography);
-        ctx->inverseAuxHomography = mat3Inverse(ctx->auxHomography);
-    };
     if (static_cast<float>(level) / static_cast<float>(k) > 0.98f) {  // row to row already
         setIdentity(ctx);
         rangeFromMatches();
         if (ctx->mode == 0) ctx->rectifyFlag = 0;
-        return countRange(ctx);
+        return limitRange(ctx);
     }
 
     KxRectifyWork work;
@@ -192,14 +175,13 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         }
         setIdentity(ctx);
         rangeFromMatches();
-        return countRange(ctx);
+        return limitRange(ctx);
     }
     const bool built = kxBuildRectifyMatrices(&work, &ctx->mainHomography, &ctx->auxHomography);
     if (ctx->mode == 1) {
         if (built) {
-            invert();
             rangeFromHomographies();
-            return countRange(ctx);
+            return limitRange(ctx);
         }
         setIdentity(ctx);
         rangeFromMatches();
@@ -211,7 +193,6 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
     } else {
         const bool nothingKept = ctx->kept.score >= KxDepthContext::Kept().score;
         if (fit == 2 || nothingKept) {  // even a poor solution beats none
-            invert();
             rangeFromHomographies();
             keep(ctx, score);
         } else {
@@ -220,5 +201,5 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         ctx->kept.score += 0.5f;  // an old solution is easier to beat
     }
     ctx->rectifyFlag = 0;
-    return countRange(ctx);
+    return limitRange(ctx);
 }

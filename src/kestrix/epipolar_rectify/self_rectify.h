@@ -13,7 +13,7 @@
 // Throws std::bad_alloc with the flag set and the best solution untouched.
 int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, const uint8_t* auxImage);
 
-// The search range that n matches call for in images of width W: at most 64 disparities, with room on both sides. A
+// The search range that n matches call for in images of width W: at most kKxMostDisparities, with room on both sides. A
 // limit that hardly any match supports stays as it was.
 void kxDisparityRangeFromMatches(const KxPointMatch* matches, int32_t n, int32_t W, int32_t* dmin, int32_t* dmax);
 // The same after both homographies.

@@ -10,13 +10,6 @@
 
 namespace {
 
-template <class Body>
-void forRows(ParallelEngine* pool, int32_t rows, Body&& body) {
-    runBands(pool, freeBands(pool, rows, 32), rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) body(y);
-    });
-}
-
 uint8_t mixed(uint8_t source, uint8_t backdrop, uint8_t alpha) {
     return uint8_t(uint16_t(source * alpha + backdrop * (255 - alpha)) >> 8);
 }

@@ -1,6 +1,6 @@
 #include "video/optional/frame_colours.h"
 
-#include "platform/image_desc.h"
+#include "platform/film_frame.h"
 
 namespace {
 
@@ -9,27 +9,24 @@ enum Channel { Blue, Green, Red };
 int byteOf(const ImageDesc& rgb, int channel) { return rgb.format == PIXFMT_BGR24 ? channel : 2 - channel; }
 int levelOf(int blue, int green, int red) { return (75 * green + 38 * red + 15 * blue) >> 7; }
 
-int chroma(const ImageDesc& frame, int plane, int byte, int row) {
-    return frame.plane[plane][int64_t(row / 2) * frame.pitch[plane] + byte] - 128;
-}
-
-template <Channel channel>
-int colourOf(const ImageDesc& frame, int column, int row) {
-    if (isRgbFrame(frame)) return meanOfFour(frame, column, row, 3, byteOf(frame, channel));
-    const bool planar = frame.format == PIXFMT_YV12, vFirst = frame.format == PIXFMT_NV21;
-    const int pair = column / 2 * 2;
-    const int u = planar ? chroma(frame, 2, column / 2, row) : chroma(frame, 1, pair + vFirst, row);
-    const int v = planar ? chroma(frame, 1, column / 2, row) : chroma(frame, 1, pair + !vFirst, row);
-    const int more = channel == Blue    ? 177 * u / 100
-                     : channel == Green ? -(71 * v / 100) - 34 * u / 100
-                                        : 140 * v / 100;
-    return clampToByte(meanOfFour(frame, column, row) + more);
+int rgbMean(const ImageDesc& frame, int column, int row, int channel) {
+    return meanOfFour(frame, column, row, 3, byteOf(frame, channel));
 }
 
 template <Channel channel>
 void readChannel(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
-    readPositions(frame, x, y, count, out,
-                  [&](int column, int row) { return colourOf<channel>(frame, column, row); });
+    if (isRgbFrame(frame))
+        return readPositions(frame, x, y, count, out,
+                             [&](int column, int row) { return rgbMean(frame, column, row, channel); });
+    const ChromaView chroma = chromaView(frame);
+    readPositions(frame, x, y, count, out, [&](int column, int row) {
+        const int at = column / 2 * chroma.step;
+        const int u = chroma.u.row(row / 2)[at] - 128, v = chroma.v.row(row / 2)[at] - 128;
+        const int more = channel == Blue    ? 177 * u / 100
+                         : channel == Green ? -(71 * v / 100) - 34 * u / 100
+                                            : 140 * v / 100;
+        return clampToByte(meanOfFour(frame, column, row) + more);
+    });
 }
 
 }  // namespace
@@ -41,8 +38,8 @@ int rgbLevelAt(const ImageDesc& frame, int x, int y) {
 
 void readRgbAsGray(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
     readPositions(frame, x, y, count, out, [&](int column, int row) {
-        return levelOf(colourOf<Blue>(frame, column, row), colourOf<Green>(frame, column, row),
-                       colourOf<Red>(frame, column, row));
+        return levelOf(rgbMean(frame, column, row, Blue), rgbMean(frame, column, row, Green),
+                       rgbMean(frame, column, row, Red));
     });
 }
 

@@ -1,8 +1,0 @@
-// Turns about one axis, in the sense that the rectification's angles have.
-#pragma once
-
-#include "kestrix/linear_algebra/matrix3.h"
-
-// R turns by angle (radians) about axis 'x', 'y' or 'z'; with derivative it's that turn's slope by the angle. 0; 2 for
-// another axis, R is then 0.
-int32_t kxAxisRotation(char axis, bool derivative, KxMatrix3* R, double angle);
