@@ -35,6 +35,7 @@ void SelfCalibration(benchmark::State& state) {
     args.img2 = pair().second.data;
     args.width = args.pitch = pair().first.cols;
     args.height = pair().first.rows;
+    args.maxShift = 128;
     args.focal = 730;
     for (auto _ : state)
         if (caliSelfCalibrate(args) != QVX_OK) return state.SkipWithError("the pair can't be calibrated");

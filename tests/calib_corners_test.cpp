@@ -5,6 +5,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "calib/corner_detector.h"
+#include "calib/corner_strength.h"
+#include "calib/optional/geometry_tools.h"
+#include "calib/optional/work_sizes.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <limits>
 #include <vector>
 
-#include "calib/calibration_blob.h"
+#include "calib/optional/calibration_tools.h"
 
 namespace {
 

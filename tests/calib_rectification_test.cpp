@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "calib/camera_geometry.h"
+#include "calib/optional/calibration_tools.h"
 #include "calib/rectification.h"
 
 namespace {

@@ -36,6 +36,7 @@ uint32_t run(const Pair& pair, SelfCalibArgs& args, ParallelEngine* pool = nullp
     args.width = pair.first.cols;
     args.height = pair.first.rows;
     args.pitch = static_cast<int32_t>(pair.first.step);
+    args.maxShift = 128;
     if (args.focal == 0) args.focal = kFocal;
     return caliSelfCalibrate(args);
 }

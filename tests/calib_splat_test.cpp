@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "calib/optional/geometry_tools.h"
 #include "calib/splat.h"
 
 namespace {

@@ -6,6 +6,8 @@
 #include <limits>
 #include <random>
 
+#include "core/optional/svd_any_shape.h"
+
 namespace {
 
 MatD randomMatrix(int rows, int cols, std::mt19937& random) {

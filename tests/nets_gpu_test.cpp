@@ -116,6 +116,7 @@ TEST_F(GpuNets, StayOnTheProcessorThatIsRight) {
 
 // Compilers make objects as they go, which a process that ends destroys.
 TEST_F(GpuNetsDeathTest, AProcessCanEndWhileTheDriverCompiles) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a forked process never tries the GPU
     static std::atomic<bool> compiling{false};
     api.BuildProgram = [](auto...) {
         compiling = true;
@@ -126,7 +127,7 @@ TEST_F(GpuNetsDeathTest, AProcessCanEndWhileTheDriverCompiles) {
     };
     const auto leave = [&] {
         run.on(handle);
-        while (!compiling) usleep(100);
+        while (!compiling && gpu.trial != GpuTrial::Failed) usleep(100);
         usleep(1000);
         std::exit(2);
     };

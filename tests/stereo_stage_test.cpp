@@ -3,6 +3,7 @@
 
 #include "platform/memory.h"
 #include "stereo/match_checks.h"
+#include "stereo/optional/work_sizes.h"
 #include "stereo/stereo_stage.h"
 #include "stereo_fixture.h"
 

@@ -85,13 +85,3 @@ uint32_t caliAlignSecondViewA(const AlignViewsArgs& args) {
 uint32_t caliAlignSecondViewB(const AlignViewsArgs& args) {
     return alignViews(args, args.width, args.height, args.aOutPitch);
 }
-
-int32_t caliAlignWorkSize(int32_t width, int32_t height, bool withChroma) {
-    const CornerDetectParams params = {250, 0.004, 15.0, 3, false, 0};
-    const int64_t corners = caliCornerWorkSize(height / 2 + 1, width / 2 + 1, &params);
-    const int64_t search = std::max<int64_t>(28000 + 4 * corners, 56000) + 32000;
-    const int64_t longer = std::max(width, height);
-    int64_t warps = caliWarpWorkSize(height, width) + (longer + height) * (longer + width) * 2;
-    if (withChroma) warps += (longer / 2 + width / 2) * (longer / 2 + height / 2) * 2;
-    return static_cast<int32_t>(std::min<int64_t>(std::max(search, warps), INT32_MAX));
-}

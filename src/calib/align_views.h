@@ -28,6 +28,3 @@ struct AlignViewsArgs {
 // 5 when a homography sends the view too far away.
 uint32_t caliAlignSecondViewA(const AlignViewsArgs& args);
 uint32_t caliAlignSecondViewB(const AlignViewsArgs& args);
-
-// Bytes of working memory that the corner search and the alignment of two views take together.
-int32_t caliAlignWorkSize(int32_t width, int32_t height, bool withChroma);

@@ -1,4 +1,4 @@
-// Reads and writes the calibration container.
+// Reads the calibration container.
 #include "calib/calibration_blob.h"
 
 #include <algorithm>
@@ -8,12 +8,10 @@
 #include "platform/memory.h"
 #include "quorvex_velantra.h"
 
+using namespace blob;
+
 namespace {
 
-// Offsets from the front of the block.
-constexpr uint32_t kTable = 2024, kFlags = 2037, kCount = 2038, kMarker = 2040;
-constexpr uint32_t kEntryBytes = 8, kHeaderBytes = 16, kMaxEntries = 200;
-constexpr uint8_t kBigEndianFlag = 1, kMarkerByte = 0xFF, kFiller = 0x5A;
 constexpr uint32_t kBlockOf32 = 32 * sizeof(double);
 
 // 0xFFB2, 0xFFC2 and 0xFFE1 stand in the table too, but hold something else.
@@ -26,14 +24,6 @@ bool contains(const uint32_t (&tags)[N], uint32_t tag) {
 }
 
 uint32_t read16(const uint8_t* p) { return uint32_t(p[0]) << 8 | p[1]; }
-
-void write16(uint8_t* p, uint32_t value) {
-    p[0] = static_cast<uint8_t>(value >> 8);
-    p[1] = static_cast<uint8_t>(value);
-}
-
-// Where entry i of the table stands; entry 0 is the last in the block.
-uint32_t entryOffset(uint32_t i) { return kTable - kEntryBytes * i; }
 
 void copyParams(const uint8_t* payload, uint32_t length, void* dst, int32_t limit) {
     if (limit < 1) return;
@@ -86,18 +76,6 @@ uint32_t caliParseBlob(const uint8_t block[2048], CaliBlobTable** out) {
 }
 
 void caliBlobFree(CaliBlobTable* table) { delete table; }
-
-uint32_t caliBlobIsBigEndian(const CaliBlobTable* table, uint64_t* out) {
-    if (!table || !out) return QVX_BAD_ARGUMENT;
-    *out = table->payloadBigEndian;
-    return QVX_OK;
-}
-
-uint32_t caliBlobEntryCount(const CaliBlobTable* table, uint32_t* out) {
-    if (!table || !out) return QVX_BAD_ARGUMENT;
-    *out = static_cast<uint32_t>(table->entries.size());
-    return QVX_OK;
-}
 
 uint32_t caliBlobGetEntry(const CaliBlobTable* table, int32_t index, CaliBlobEntryInfo* out) {
     if (!table || !out || index < 0 || size_t(index) >= table->entries.size()) return QVX_BAD_ARGUMENT;
@@ -164,43 +142,9 @@ uint32_t caliGetEntryDoubles(const uint8_t block[2048], double* P, uint32_t n, u
     return QVX_OK;
 }
 
-uint32_t caliWriteBlob(const uint32_t tags[], const uint8_t* const payloads[], const int32_t lengths[], uint32_t count,
-                       uint8_t out[2048]) {
-    if (count < 1 || count > kMaxEntries || std::any_of(lengths, lengths + count, [](int32_t n) { return n < 1; }))
-        return QVX_BAD_ARGUMENT;
-    const uint32_t tableBytes = kEntryBytes * count + kHeaderBytes;
-    if (std::accumulate(lengths, lengths + count, int64_t(tableBytes)) > int64_t(kCaliBlobSize)) return CALI_TOO_LARGE;
-
-    uint32_t offset = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint32_t length = static_cast<uint32_t>(lengths[i]);
-        MMemCpy(out + offset, payloads[i], length);
-        uint8_t* entry = out + entryOffset(i);
-        write16(entry, tags[i]);
-        write16(entry + 2, offset);
-        write16(entry + 4, length);
-        write16(entry + 6, caliChecksum16(payloads[i], length));
-        offset += length;
-    }
-    for (uint32_t i = 0; offset < kCaliBlobSize - tableBytes; ++i, ++offset)
-        out[offset] = payloads[0][i % static_cast<uint32_t>(lengths[0])] ^ kFiller;
-    MMemSet(out + kTable + kEntryBytes, 0, kCount - (kTable + kEntryBytes));
-    write16(out + kCount, count);
-    MMemSet(out + kMarker, kMarkerByte, kCaliBlobSize - kMarker);
-    caliReverseBlock(out);
-    return QVX_OK;
-}
-
-uint32_t caliWriteBlobOne(uint32_t tag, const uint8_t* payload, uint32_t length, uint8_t out[2048]) {
-    const int32_t lengths[] = {static_cast<int32_t>(std::min<uint32_t>(length, INT32_MAX))};
-    return caliWriteBlob(&tag, &payload, lengths, 1, out);
-}
-
 uint32_t caliChecksum16(const uint8_t* data, uint32_t length) {
     return std::accumulate(data, data + length, 0u) & 0xFFFF;
 }
-
-void caliReverseBlock(uint8_t block[2048]) { std::reverse(block, block + kCaliBlobSize); }
 
 void caliSwapDoubles(void* data, uint32_t n) {
     auto* bytes = static_cast<uint8_t*>(data);

@@ -9,10 +9,19 @@
 
 constexpr uint32_t kCaliBlobSize = 2048;
 
+namespace blob {
+// Offsets from the front of the block.
+constexpr uint32_t kTable = 2024, kFlags = 2037, kCount = 2038, kMarker = 2040;
+constexpr uint32_t kEntryBytes = 8, kMaxEntries = 200;
+constexpr uint8_t kBigEndianFlag = 1, kMarkerByte = 0xFF;
+// Where entry i of the table stands; entry 0 is the last in the block.
+inline uint32_t entryOffset(uint32_t i) { return kTable - kEntryBytes * i; }
+}  // namespace blob
+
 enum CaliStatus : uint32_t {
-    CALI_TOO_LARGE = 9,           // the payloads don't fit into a container
-    CALI_NO_ENTRY = 0x8000,       // no entry with this index
-    CALI_SHORT_BUFFER = 0x8001,   // the payload is longer than the caller's buffer
+    CALI_TOO_LARGE = 9,          // the payloads don't fit into a container
+    CALI_NO_ENTRY = 0x8000,      // no entry with this index
+    CALI_SHORT_BUFFER = 0x8001,  // the payload is longer than the caller's buffer
 };
 
 struct CaliBlobEntry {
@@ -30,9 +39,6 @@ struct CaliBlobTable {
 // 2 for a damaged container or a null out, 4 without memory; *out is then null. Release it with caliBlobFree.
 uint32_t caliParseBlob(const uint8_t block[2048], CaliBlobTable** out);
 void caliBlobFree(CaliBlobTable* table);
-
-uint32_t caliBlobIsBigEndian(const CaliBlobTable* table, uint64_t* out);
-uint32_t caliBlobEntryCount(const CaliBlobTable* table, uint32_t* out);
 
 struct CaliBlobEntryInfo {
     uint32_t tag, length;
@@ -53,15 +59,7 @@ uint32_t caliGetParamBlock(const uint8_t block[2048], double* P, uint32_t n, uin
 // The doubles of one entry, whatever its tag. count may be null.
 uint32_t caliGetEntryDoubles(const uint8_t block[2048], double* P, uint32_t n, uint32_t* count, int32_t index);
 
-// ---- Writing ----------------------------------------------------------------------------------------------
-
-// 2 unless there are 1 to 200 payloads, each of at least one byte; CALI_TOO_LARGE when they don't fit.
-uint32_t caliWriteBlob(const uint32_t tags[], const uint8_t* const payloads[], const int32_t lengths[], uint32_t count,
-                       uint8_t out[2048]);
-uint32_t caliWriteBlobOne(uint32_t tag, const uint8_t* payload, uint32_t length, uint8_t out[2048]);
-
 // ---- Bytes ------------------------------------------------------------------------------------------------
 
 uint32_t caliChecksum16(const uint8_t* data, uint32_t length);  // sum of the bytes, modulo 65536
-void caliReverseBlock(uint8_t block[2048]);
 void caliSwapDoubles(void* data, uint32_t n);  // byte order of each of n doubles

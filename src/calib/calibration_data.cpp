@@ -15,18 +15,10 @@ constexpr double kSmallestFocal = 10.0;   // pixels
 constexpr float kSmallestCamera = 1000.0f;  // packed: a width or height of 10 pixels
 constexpr uint32_t kTagMainFirst = 0xFFC1, kTagAuxFirst = 0xFFB1;
 
-// The parameters that make a CaliRecordShort, in its order.
-constexpr int kShortOrder[24] = {20, 21, 22, 26, 27, 28, 5, 6, 8, 9, 7, 15, 16, 18, 19, 17, 0, 1, 2, 3, 10, 11, 12, 13};
-
-template <class From, class To>
-void toShortOrder(const From* P, To* out) {
-    std::transform(std::begin(kShortOrder), std::end(kShortOrder), out, [&](int i) { return static_cast<To>(P[i]); });
-}
-
 template <class From>
 CaliRecordShort toShortRecord(const From* P) {
     float values[24];
-    toShortOrder(P, values);
+    std::transform(std::begin(kShortOrder), std::end(kShortOrder), values, [&](int i) { return float(P[i]); });
     CaliRecordShort record;
     MMemCpy(&record, values, sizeof record);
     return record;
@@ -65,13 +57,6 @@ uint32_t readPair(const uint8_t* block, double P[32], bool swap) {
 
 uint32_t focalStatus(double fx, double fy) {
     return fx > kSmallestFocal && fy > kSmallestFocal ? QVX_OK : QVX_BAD_ARGUMENT;
-}
-
-template <class T>
-T valueAt(const uint8_t* data, int offset) {
-    T value;
-    MMemCpy(&value, data + offset, sizeof value);
-    return value;
 }
 
 }  // namespace
@@ -115,15 +100,6 @@ uint32_t caliReadBlobDoubles(const uint8_t* block, int32_t size, double* P, uint
     return status != QVX_OK ? status : focalStatus(P[0], P[1]);
 }
 
-uint32_t caliDecodeToDoublesPlain(const uint8_t* block, int32_t size, double out[24]) {
-    if (size != int32_t(kCaliBlobSize) || !out) return QVX_BAD_ARGUMENT;
-    double P[32] = {};
-    const uint32_t status = readPair(block, P, false);
-    if (status != QVX_OK) return status;
-    toShortOrder(P, out);
-    return focalStatus(P[0], P[1]);
-}
-
 uint32_t caliDecodeToFloats(const uint8_t* block, int32_t size, CaliRecordShort* out, int32_t swap) {
     if (!out) return QVX_BAD_ARGUMENT;
     if (size == int32_t(kCaliBlobSize)) {
@@ -146,42 +122,6 @@ uint32_t caliDecodeToFloatsPlain(const uint8_t* block, int32_t size, CaliRecordS
     return caliDecodeToFloats(block, size, out, 0);
 }
 
-uint32_t caliDecodeToFloatsSwapped(const uint8_t* block, int32_t size, CaliRecordShort* out) {
-    return caliDecodeToFloats(block, size, out, 1);
-}
-
-uint32_t caliConvertLegacy512(const uint8_t* module, int32_t size, int32_t cameraXFirst, uint8_t* out,
-                              int32_t outSize) {
-    if (!module || !out || size != 512 || outSize != int32_t(kCaliBlobSize)) return QVX_BAD_ARGUMENT;
-    float P[32] = {};
-    auto camera = [&](float* p, int focal, int centre, int heightWidth, int radial) {
-        p[0] = p[1] = valueAt<float>(module, focal);
-        p[2] = valueAt<int16_t>(module, centre);
-        p[3] = valueAt<int16_t>(module, centre + 2);
-        MMemCpy(p + 5, module + radial, 3 * sizeof(float));
-        p[8] = 100.0f * valueAt<int16_t>(module, heightWidth + 2);
-        p[9] = 100.0f * valueAt<int16_t>(module, heightWidth);
-    };
-    camera(cameraXFirst ? P : P + 10, 12, 16, 184, 216);
-    camera(cameraXFirst ? P + 10 : P, 40, 44, 188, 228);
-
-    const float sign = cameraXFirst ? 1.0f : -1.0f;
-    double angles[3], rotation[3];
-    const int angleOffsets[3] = {164, 160, 168};
-    for (int i = 0; i < 3; ++i) {
-        P[23 + i] = sign * static_cast<float>(valueAt<float>(module, angleOffsets[i]) * 180.0 / M_PI);
-        P[26 + i] = sign * valueAt<float>(module, 172 + 4 * i);
-        angles[i] = P[23 + i];
-    }
-    caliEulerToRotVec(angles, rotation);
-    std::copy_n(rotation, 3, P + 20);
-    P[31] = cameraXFirst ? 1.0f : 0.0f;
-
-    double wide[32];
-    std::copy_n(P, 32, wide);
-    return caliWriteBlobOne(kTagMainFirst, reinterpret_cast<const uint8_t*>(wide), sizeof wide, out);
-}
-
 void caliSwapCamerasD(double P[32]) { swapCameras(P); }
 void caliSwapCamerasF(float layout[32]) { swapCameras(layout); }
 
@@ -200,5 +140,3 @@ void caliEulerToRotVec(const double angles[3], double rotvec[3]) {
 }
 
 void caliRotMatToRotVec(const double R[9], double rotvec[3]) { rodriguesInverse(R, rotvec); }
-
-int32_t caliSvdD(double* a, int32_t m, int32_t n, double* w, double* v, double*) { return svdInPlace(a, m, n, w, v); }

@@ -1,5 +1,5 @@
 // The camera module's calibration data: from the bytes that a camera app hands in to the record that the
-// library keeps, and back for tests and tools. The container of the current layout is in calibration_blob.h.
+// library keeps. The container of the current layout is in calibration_blob.h.
 //
 // A parameter block holds 32 or more doubles P[0], P[1], ...:
 //     0..3    fx, fy, cx, cy of the main camera, pixels
@@ -19,6 +19,9 @@
 #include "calib/records.h"
 #include "quorvex_velantra.h"
 
+// The parameters that make a CaliRecordShort, in its order.
+constexpr int kShortOrder[24] = {20, 21, 22, 26, 27, 28, 5, 6, 8, 9, 7, 15, 16, 18, 19, 17, 0, 1, 2, 3, 10, 11, 12, 13};
+
 // ---- What SetCaliData does --------------------------------------------------------------------------------
 
 // Decodes 2048 bytes (the current container), 512 or 4112 bytes (older layouts) into out and checks the result.
@@ -35,18 +38,10 @@ void caliDecodeToRecord(const uint8_t block[2048], CaliRecord* out);
 // first camera exceed 10.
 uint32_t caliReadBlobDoubles(const uint8_t* block, int32_t size, double* P, uint32_t n);
 
-// The 24 values of a CaliRecordShort as doubles, from a container.
-uint32_t caliDecodeToDoublesPlain(const uint8_t* block, int32_t size, double out[24]);
-
 // From 2048 bytes (a container) or the float layouts of 200, 388, 512 and 4112 bytes; another size gives 2.
 // With swap the two cameras change places.
 uint32_t caliDecodeToFloats(const uint8_t* block, int32_t size, CaliRecordShort* out, int32_t swap);
 uint32_t caliDecodeToFloatsPlain(const uint8_t* block, int32_t size, CaliRecordShort* out);
-uint32_t caliDecodeToFloatsSwapped(const uint8_t* block, int32_t size, CaliRecordShort* out);
-
-// Turns the 512-byte module layout into a container.
-uint32_t caliConvertLegacy512(const uint8_t* module, int32_t size, int32_t cameraXFirst, uint8_t* out,
-                              int32_t outSize);
 
 // ---- Cameras and rotations --------------------------------------------------------------------------------
 
@@ -57,6 +52,3 @@ void caliSwapCamerasF(float layout[32]);
 // Rotation vectors: axis times angle in radians. Angles in degrees; R row by row.
 void caliEulerToRotVec(const double angles[3], double rotvec[3]);
 void caliRotMatToRotVec(const double R[9], double rotvec[3]);
-
-// a (m x n, row by row) = U * diag(w) * transposed v, U replacing a, w descending. 0 when m < n, else 1.
-int32_t caliSvdD(double* a, int32_t m, int32_t n, double* w, double* v, double* work);

@@ -3,7 +3,6 @@
 
 #include <Eigen/Geometry>
 #include <cmath>
-#include <cstdio>
 
 #include "platform/numeric.h"
 
@@ -61,12 +60,6 @@ std::vector<cv::Point2d> caliProjectPoints(const std::vector<Vec3>& points, cons
         out.emplace_back(centre.x + focal.x * (seen.x + alpha * seen.y), centre.y + focal.y * seen.y);
     }
     return out;
-}
-
-int32_t caliSvdF(float* a, int32_t m, int32_t n, float* w, float* v) {
-    if (svdInPlace(a, m, n, w, v)) return 1;
-    std::fputs("#rows must be > #cols \n", stderr);
-    return 0;
 }
 
 RectifyingRotations rectifyingRotations(const RectifyCalib& calib) {

@@ -40,7 +40,3 @@ struct RectifyingRotations {
 // The turns after which the second camera sits exactly beside (or above) the first and both look the same way.
 // Without a baseline they only undo the rotation between the cameras.
 RectifyingRotations rectifyingRotations(const RectifyCalib& calib);
-
-// a (m x n, row by row) = U * diag(w) * transposed v, U replacing a, w descending. 0, with a line on standard error,
-// when m < n, else 1.
-int32_t caliSvdF(float* a, int32_t m, int32_t n, float* w, float* v);

@@ -27,16 +27,6 @@ struct CornerPoint {
 uint32_t caliDetectCorners(const uint8_t* image, int32_t stride, int32_t height, int32_t width, CornerPoint* corners,
                            int32_t* count, const CornerDetectParams* params, const uint8_t* mask = nullptr);
 
-// Bytes of working memory to reserve for a corner search in a view of this size.
-int32_t caliCornerWorkSize(int32_t height, int32_t width, const CornerDetectParams* params);
-
-// How the strength of a corner is measured, over a window of blockSize.
-enum CornerMeasure { CORNER_HARRIS = 0, CORNER_MIN_EIGENVALUE = 1 };
-
-// The strength of every pixel as a corner; k is the Harris constant. responseStride in elements.
-uint32_t caliCornerResponse(const uint8_t* image, int32_t stride, int32_t* response, int32_t responseStride,
-                            int32_t height, int32_t width, int32_t blockSize, int32_t kind, double k);
-
 // Hands out records by their `response`, largest first, until take(record) answers false; puts as many of them in
 // order as that needs. Which of several equal corners gets into a full grid cell depends on where equal records end
 // up, so this is a fixed algorithm and not std::sort: a quicksort with a median of three (of nine above 40 records)

@@ -11,15 +11,6 @@
 
 namespace {
 
-// Blocks are 2^k pixels square; the longer side of an image holds about 11 to 22 of them.
-int blockShift(int32_t width, int32_t height) {
-    const int longer = std::max(width, height);
-    if (longer < 20) return 10;
-    int k = 1;
-    while (k < 10 && longer >= 22 << k) ++k;
-    return k;
-}
-
 struct Point {
     double x, y;
 };
@@ -104,7 +95,7 @@ class Warp {
 public:
     Warp(const ImageDesc& src, ImageDesc* dst, const Mapping& map, bool nearest, const WarpMargins& margins)
         : src_(src), dst_(*dst), map_(map), nearest_(nearest), margins_(margins),
-          k_(blockShift(src.width, src.height)) {}
+          k_(caliWarpBlockShift(src.width, src.height)) {}
 
     int blockRows() const { return ((src_.height - 1) >> k_) + 1; }
 
@@ -305,12 +296,16 @@ void caliWarpBounds(const cv::Mat* homography, int32_t width, int32_t height, Im
             std::max(rounded(b.x), rounded(d.x)), std::max(rounded(c.y), rounded(d.y))};
 }
 
+int32_t caliWarpBlockShift(int32_t width, int32_t height) {
+    const int longer = std::max(width, height);
+    if (longer < 20) return 10;
+    int k = 1;
+    while (k < 10 && longer >= 22 << k) ++k;
+    return k;
+}
+
 int32_t caliWarpMargin(int32_t width, int32_t height, const ImgRect* bounds) {
     const int64_t beyond = std::max({int64_t(bounds->right) - width, -int64_t(bounds->left), -int64_t(bounds->top),
                                      int64_t(bounds->bottom) - height});
     return static_cast<int32_t>(std::min<int64_t>(std::max<int64_t>(beyond + 2, 0), INT32_MAX));
-}
-
-int32_t caliWarpWorkSize(int32_t width, int32_t height) {
-    return 264 * (((height - 1) >> blockShift(width, height)) + 1);
 }

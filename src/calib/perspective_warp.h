@@ -35,5 +35,5 @@ uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, int32_t s
                             int32_t dstPitch, int32_t height, int32_t width, const double M[9],
                             uint32_t interpolation);
 
-// Bytes of working memory to reserve for one warp.
-int32_t caliWarpWorkSize(int32_t width, int32_t height);
+// A warp works in blocks of 2^k pixels square; the longer side of an image holds about 11 to 22 of them. Returns k.
+int32_t caliWarpBlockShift(int32_t width, int32_t height);

@@ -42,22 +42,6 @@ RectifyCalib caliRectifyFromRecord(const CaliRecord& r) {
     return out;
 }
 
-CaliRecord caliRecordFromRectify(const RectifyCalib& c) {
-    CaliRecord out = {};
-    const RectifyCamera &a = c.cameraA, &b = c.cameraB;
-    std::copy_n(c.rotation, 3, out.rotation);
-    std::copy_n(c.translation, 3, out.translation);
-    out.k1A = a.k1, out.k2A = a.k2, out.k3A = a.k3;
-    out.packedWidthA = a.packedWidth, out.packedHeightA = a.packedHeight;
-    out.k1B = b.k1, out.k2B = b.k2, out.k3B = b.k3;
-    out.packedWidthB = b.packedWidth, out.packedHeightB = b.packedHeight;
-    std::copy_n(c.extraRadialA, 3, out.extraRadialA);
-    std::copy_n(c.extraRadialB, 3, out.extraRadialB);
-    out.fxA = a.fx, out.fyA = a.fy, out.cxA = a.cx, out.cyA = a.cy;
-    out.fxB = b.fx, out.fyB = b.fy, out.cxB = b.cx, out.cyB = b.cy;
-    return out;
-}
-
 void caliPrepareRectCalib(const RectifyCalib& src, const RectifyParams& params, RectifyCalib* out) {
     *out = src;
     const bool sized = packedSize(src.cameraA.packedWidth) != 0;

@@ -22,7 +22,6 @@ struct RectifyCalib {
 };
 
 RectifyCalib caliRectifyFromRecord(const CaliRecord& record);
-CaliRecord caliRecordFromRectify(const RectifyCalib& calib);
 
 // Adapts the calibration to the pictures of a capture: principal points moved by half the difference between
 // calibrated and picture size, focal lengths and principal points scaled, angle offsets applied. The packed

@@ -19,7 +19,7 @@ struct SelfCalibArgs {
     int32_t width = 0, height = 0;
     int32_t pitch = 0;  // bytes a row, both planes
 
-    int32_t maxShift = 128;   // the farthest that a point can lie from its match, pixels
+    int32_t maxShift = 0;     // the farthest that a point can lie from its match, pixels
     float focal = 0;          // of both views, pixels of these planes
     bool useTwoFocal = true;  // false: no calibration; one focal length for both and a search for their scale
 

@@ -182,32 +182,3 @@ uint32_t caliSplatBackB(const RectificationMaps* maps, const cv::Mat* src8A, con
         return splatBack(*maps, moves, maps->resultRowSpans.data(), orientation, pool);
     });
 }
-
-void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, const float* mapY) {
-    const int width = dst->width, height = dst->height;
-    if (src->width < 1 || src->height < 1 || width < 1 || height < 1) return;
-    // Sum and count of the pixels whose block starts here, in the lower and the upper half. A row and a column
-    // before the picture stay empty.
-    const int64_t stride = width + 1;
-    std::vector<uint64_t> landed(stride * (height + 1), 0);
-    auto clamped = [](float at, int size) {
-        return at > 0 ? static_cast<int>(std::min(at, static_cast<float>(std::max(size - 2, 0)))) : 0;
-    };
-    for (int y = 0; y < src->height; ++y) {
-        const uint8_t* row = src->plane[0] + int64_t(y) * src->pitch[0];
-        for (int x = 0; x < src->width; ++x) {
-            const int64_t entry = int64_t(y) * src->width + x;
-            const int64_t at = (clamped(mapY[entry], height) + 1) * stride + clamped(mapX[entry], width) + 1;
-            landed[at] += uint64_t(1) << 32 | row[x];
-        }
-    }
-    for (int y = 0; y < height; ++y) {
-        uint8_t* row = dst->plane[0] + int64_t(y) * dst->pitch[0];
-        const uint64_t *above = landed.data() + y * stride, *here = above + stride;
-        for (int x = 0; x < width; ++x) {
-            const uint64_t block = above[x] + above[x + 1] + here[x] + here[x + 1];
-            const uint32_t count = static_cast<uint32_t>(block >> 32);
-            row[x] = count ? static_cast<uint8_t>(static_cast<uint32_t>(block) / count) : 0;
-        }
-    }
-}

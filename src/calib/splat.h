@@ -15,7 +15,3 @@ uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* result8A, cv::Ma
 uint32_t caliSplatBackB(const RectificationMaps* maps, const cv::Mat* src8A, const cv::Mat* src32, const cv::Mat* src8B,
                         const cv::Mat* src8C, cv::Mat* dst8A, cv::Mat* dst32, cv::Mat* dst8B, cv::Mat* dst8C,
                         int32_t orientation, ParallelEngine* pool = nullptr);
-
-// Writes each pixel of src where the maps point, as a 2 x 2 block; pixels hit more than once get the mean, others 0.
-// Gray images; the maps have src's size and no row padding.
-void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, const float* mapY);

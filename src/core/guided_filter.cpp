@@ -6,14 +6,6 @@
 
 namespace {
 
-// body(row) for all rows, on the pool.
-template <class Body>
-void forRows(ParallelEngine* pool, int rows, const Body& body) {
-    runBands(pool, freeBands(pool, rows), rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) body(y);
-    });
-}
-
 cv::Mat product(const cv::Mat& a, const cv::Mat& b, ParallelEngine* pool) {
     cv::Mat out(a.size(), CV_16UC1);
     forRows(pool, a.rows, [&](int y) {

@@ -16,21 +16,6 @@ constexpr double kSmallestScale = 2.220446049250313e-16;
 template <class T>
 using Dynamic = Eigen::Matrix<T, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
-// Needs at least as many rows as columns.
-template <class T, class Matrix, class Vector>
-void decompose(const Dynamic<T>& a, Matrix& u, Vector& w, Matrix& v) {
-    const Eigen::JacobiSVD<Dynamic<T>> svd(a, Eigen::ComputeThinU | Eigen::ComputeThinV);
-    if (svd.info() == Eigen::Success) {
-        u = svd.matrixU();
-        w = svd.singularValues();
-        v = svd.matrixV();
-    } else {
-        u.setConstant(a.rows(), a.cols(), std::numeric_limits<T>::quiet_NaN());
-        w.setConstant(a.cols(), std::numeric_limits<T>::quiet_NaN());
-        v.setConstant(a.cols(), a.cols(), std::numeric_limits<T>::quiet_NaN());
-    }
-}
-
 }  // namespace
 
 Mat3 mat3Inverse(const Mat3& a) {
@@ -72,33 +57,20 @@ template <class T>
 bool svdInPlace(T* a, int m, int n, T* w, T* v) {
     if (m < n) return false;
     if (n < 1) return true;
-    Dynamic<T> u, right;
-    Eigen::Matrix<T, Eigen::Dynamic, 1> values;
-    decompose<T>(Eigen::Map<const Dynamic<T>>(a, m, n), u, values, right);
-    Eigen::Map<Dynamic<T>>(a, m, n) = u;
-    Eigen::Map<Eigen::Matrix<T, Eigen::Dynamic, 1>>(w, n) = values;
-    Eigen::Map<Dynamic<T>>(v, n, n) = right;
+    Eigen::Map<Dynamic<T>> u(a, m, n), right(v, n, n);
+    Eigen::Map<Eigen::Matrix<T, Eigen::Dynamic, 1>> values(w, n);
+    const Eigen::JacobiSVD<Dynamic<T>> svd(u, Eigen::ComputeThinU | Eigen::ComputeThinV);
+    if (svd.info() == Eigen::Success) {
+        u = svd.matrixU(), values = svd.singularValues(), right = svd.matrixV();
+    } else {
+        constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
+        u.setConstant(kNaN), values.setConstant(kNaN), right.setConstant(kNaN);
+    }
     return true;
 }
 
 template bool svdInPlace<float>(float*, int, int, float*, float*);
 template bool svdInPlace<double>(double*, int, int, double*, double*);
-
-void caliSvdMatD(SvdMatD& out, const MatD& a) {
-    if (a.rows() >= a.cols()) {
-        decompose<double>(a, out.U, out.S, out.V);
-        return;
-    }
-    // Rows of zeros make it square and change neither V nor the singular values.
-    MatD square = MatD::Zero(a.cols(), a.cols()), u;
-    square.topRows(a.rows()) = a;
-    decompose<double>(square, u, out.S, out.V);
-    out.U = u.topRows(a.rows());
-}
-
-MatD caliSvdCompose(const SvdMatD& svd) {
-    return svd.U * svd.S.asDiagonal() * svd.V.transpose();
-}
 
 bool caliSolveLinear(const MatD& a, const VecD& b, VecD& x) {
     const int n = static_cast<int>(a.rows());

@@ -34,15 +34,6 @@ void rodriguesInverse(const double matrix[9], double rotationVector[3]);
 template <class T>
 bool svdInPlace(T* a, int m, int n, T* w, T* v);
 
-// The same for any shape: U is m x n, so with m < n the last n - m singular values are 0 and the last
-// columns of V span the null space.
-struct SvdMatD {
-    MatD U, V;
-    VecD S;
-};
-void caliSvdMatD(SvdMatD& out, const MatD& a);
-MatD caliSvdCompose(const SvdMatD& svd);
-
 // ---- Linear systems and least-squares steps ----
 
 // Solves a * x = b. False when a is singular; x is then b.

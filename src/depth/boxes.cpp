@@ -2,15 +2,12 @@
 #include "depth/boxes.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "depth/face_region.h"
 #include "depth/pipeline.h"
 #include "platform/numeric.h"
 
 namespace {
-
-constexpr int32_t kUprightAngle[] = {0, 0, 90, 270, 180};  // by face code
 
 // Scales a list of the request into an engine list of `most` entries and returns how many it now has.
 int32_t import(const BoxList& list, int32_t most, float scale, FaceRect* rectsOut, uint32_t* valuesOut) {
@@ -53,8 +50,6 @@ void includeFaces(CaptureResult* capture, cv::Size size) {
 
 }  // namespace
 
-int32_t dispUprightAngle(uint32_t faceCode) { return faceCode <= 4 ? kUprightAngle[faceCode] : 0; }
-
 void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation) {
     if (orientation != 90 && orientation != 180 && orientation != 270) return;
     for (int32_t i = 0; i < count; ++i) {
@@ -66,8 +61,8 @@ void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Siz
         else
             rects[i] = {r.top, size.width - r.right, r.bottom, size.width - r.left};
         if (!codes || codes[i] < 1 || codes[i] > 4) continue;
-        const int32_t left = (dispUprightAngle(codes[i]) + 360 - orientation) % 360;  // still to turn
-        codes[i] = uint32_t(std::find(kUprightAngle + 1, std::end(kUprightAngle), left) - kUprightAngle);
+        const int32_t left = (uprightAngle(codes[i]) + 360 - orientation) % 360;  // still to turn
+        for (codes[i] = 1; uprightAngle(codes[i]) != left;) ++codes[i];
     }
 }
 

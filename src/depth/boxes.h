@@ -7,9 +7,6 @@
 
 struct DisparityRequest;
 
-// The clockwise turn that makes a face upright, in degrees. 0 for codes that aren't 1 to 4.
-int32_t dispUprightAngle(uint32_t faceCode);
-
 // Turn rectangles of a picture of that size clockwise with it, and the orientation codes of faces (1 to 4) too.
 // Any angle but 90, 180 and 270 changes nothing.
 void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation);

@@ -25,14 +25,8 @@ struct Depths {
     float levels;             // pixels of disparity between lowest and highest
 };
 
-// body(y) for each row, over the pool. For the compiler to vectorise, loops over bytes keep their bounds and limits in
-// variables of the row: a written byte might be anything else.
-template <class Body>
-void forRows(ParallelEngine* pool, int32_t rows, const Body& body) {
-    runBands(pool, freeBands(pool, rows, 32), rows, 1, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) body(y);
-    });
-}
+// For the compiler to vectorise, loops over bytes keep their bounds and limits in variables of the row: a written byte
+// might be anything else.
 
 int32_t faceDepth(const cv::Mat& disparity, const FaceRect& face) {
     DisparityHistogram histogram;
@@ -185,7 +179,7 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     const float fill = static_cast<float>(depths.highest - depths.nearLimit) / 3 + depths.nearLimit + 0.5f;
     const uint8_t fillByte = clampToByte(static_cast<int32_t>(fill));
     cv::Mat &disparity = images.disparity, &confidence = images.confidence;
-    const bool rows = dispUprightAngle(faceCode) % 180 == 0;
+    const bool rows = uprightAngle(faceCode) % 180 == 0;
     forRows(images.pool, rows ? holes.rows : holes.cols, [&](int i) {
         const int32_t y = rows ? i : 0, x = rows ? 0 : i;
         fillHolesOnLine({holes.ptr<uint8_t>(y) + x, images.mask.ptr<uint8_t>(y) + x, disparity.ptr<uint8_t>(y) + x,

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "depth/boxes.h"
+#include "core/boxes.h"
 #include "depth/skin.h"
 #include "platform/flood_fill.h"
 #include "platform/min_max.h"
@@ -91,7 +91,7 @@ void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_
     const float width = static_cast<float>(face.right - face.left), height = static_cast<float>(face.bottom - face.top);
     // Clockwise from the left of the picture.
     const float upright[] = {f1, f3, f2, f4};
-    const int32_t turns = dispUprightAngle(code) / 90;
+    const int32_t turns = uprightAngle(code) / 90;
     const auto side = [&](int32_t i) { return upright[(i + turns) % 4]; };
     const int32_t left = static_cast<int32_t>(face.left - width * side(0));
     const int32_t top = static_cast<int32_t>(face.top - height * side(1));

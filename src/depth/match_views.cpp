@@ -13,7 +13,7 @@
 #include "depth/optional/depth_sensor.h"
 #include "platform/large_memory.h"
 #include "platform/status.h"
-#include "stereo/near_things.h"
+#include "stereo/search_range.h"
 #include "stereo/stereo_stage.h"
 
 namespace {
@@ -64,25 +64,6 @@ cv::Mat withoutBlackFrame(const cv::Mat& view) {
     return out;
 }
 
-constexpr int32_t kWidest = 105;  // range that the matcher can search with its margins
-
-// The matcher searches at most 128 disparities, some of them as a margin around the range it is given, and of a wider
-// range it would lose the near end: near things would come back as background. Give up the far end instead, whose gaps
-// are filled with the farthest depth around them anyway. Mostly a few false matches make the range so wide, so the
-// outermost fiftieths count only as far as there is room.
-void limitRange(SelfCalibArgs* found) {
-    if (int64_t(found->maxDisparity) - found->minDisparity <= kWidest || found->matchCount < 1) return;
-    std::vector<float> shifts;
-    for (int32_t i = 0; i < found->matchCount; ++i) shifts.push_back(found->matchesOut[i].x1 - found->matchesOut[i].x2);
-    std::sort(shifts.begin(), shifts.end());
-    const size_t outer = shifts.size() / 50;
-    const int32_t least = found->minDisparity, most = found->maxDisparity;
-    const int32_t far = std::clamp(static_cast<int32_t>(std::floor(shifts[outer])), least, most);
-    const int32_t near = std::clamp(static_cast<int32_t>(std::ceil(shifts[shifts.size() - 1 - outer])), least, most);
-    found->maxDisparity = std::max(near, std::min(most, far + kWidest));
-    found->minDisparity = std::max(least, found->maxDisparity - kWidest);
-}
-
 // Fills the stage's views, turned as the self-calibration found, and for pipeline B which part of their rows is valid.
 uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage,
                     std::vector<ValidSpan>* spans) {
@@ -107,18 +88,6 @@ uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, Ster
     spans->resize(valid.rows);
     caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, pitchOf(valid), spans->data());
     return status;
-}
-
-// Points that jump far, by about 85 pixels in a view 1008 wide, get lost in the self-calibration, and its range can end
-// before the nearest thing, which would then get any depth. Reaches up to it as long as the farthest match stays within
-// the matcher's margin below the range.
-void reachNearerThing(const StereoStageArgs& stage, SelfCalibArgs* found) {
-    const DisparityRange searched = stereoSearchRange(found->minDisparity, found->maxDisparity);
-    const int32_t most = std::min(found->minDisparity + kWidest + 14, 124);
-    const int32_t near = stereoFindNearerThing(found->pool, stage.main, stage.second(stage.roi), searched, most);
-    if (near == 0) return;
-    found->maxDisparity = near;
-    found->minDisparity = std::max(found->minDisparity, near - kWidest);
 }
 
 // Hands the sensor's maps to the matcher as it needs them: aligned like the main view, with the disparities expected.
@@ -161,13 +130,13 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         found.pool = pool;
         found.img1 = first.data, found.img2 = seen.data;
         found.width = cols, found.height = rows, found.pitch = pitchOf(luma);
+        found.maxShift = kMostDisparities;
         found.focal = focalLength(args, longSide);
         found.useTwoFocal = e.camera.calibrated;
         uint32_t status = caliSelfCalibrate(found);
         if (status != QVX_OK) return status;
         if (std::abs(int64_t(found.minDisparity)) > longSide || std::abs(int64_t(found.maxDisparity)) > longSide)
             return QVX_NOT_READY;
-        limitRange(&found);
         if (ownSize) moveOrigin(found.H2, args.offset);
 
         StereoStageArgs stage;
@@ -175,7 +144,7 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         status = alignViews(args, found, &stage, &spans);
         if (status != QVX_OK) return status;
         stage.roi = window;
-        reachNearerThing(stage, &found);
+        stereoFitRange(stage.main, stage.second(window), &found);
 
         StereoLevelParams level;
         const bool sensor = !args.sensorRange.empty();

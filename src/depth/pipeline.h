@@ -5,7 +5,8 @@
 //   boxes             the faces that came with it
 //   subject_mask      who stands there, found while the views are matched; only with a face in the picture
 //   views             both pictures at the working size and upright; remapped by calib/remap
-//   match_views       what the calibration left over (calib/self_calibration), then the matching (stereo/stereo_stage)
+//   match_views       what the calibration left over (calib/self_calibration), which disparities to search
+//                     (stereo/search_range), and the matching (stereo/stereo_stage)
 //   face_cleanup      repairs around a face; face_region: close to it
 //   refinement        holes filled, edges moved onto the picture's, noise gone
 // optional/ holds what other settings and a depth sensor would add.

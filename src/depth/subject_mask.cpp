@@ -15,24 +15,9 @@
 #include "platform/rotate.h"
 #include "platform/scale.h"
 #include "platform/status.h"
+#include "portrait/tone_tables.h"
 
 namespace {
-
-// Takes the mask's gray zone back, and lets sure pixels reach 255.
-constexpr uint8_t kToneCurve[256] = {
-    0,   0,   0,   1,   1,   1,   1,   2,   2,   2,   2,   2,   2,   2,   3,   3,   3,   4,   4,   4,   5,   5,
-    6,   6,   7,   7,   8,   8,   8,   9,   9,   10,  11,  11,  12,  13,  13,  14,  15,  16,  17,  18,  19,  20,
-    21,  22,  23,  24,  25,  26,  27,  28,  29,  30,  32,  33,  35,  36,  37,  38,  39,  40,  41,  42,  43,  44,
-    46,  47,  48,  49,  50,  51,  53,  54,  55,  56,  57,  59,  60,  62,  63,  64,  65,  67,  68,  69,  70,  71,
-    73,  74,  75,  76,  78,  79,  80,  81,  83,  84,  86,  87,  89,  90,  92,  93,  95,  96,  98,  99,  100, 102,
-    103, 104, 105, 107, 108, 109, 110, 112, 113, 114, 116, 117, 118, 120, 121, 122, 123, 125, 126, 127, 129, 130,
-    132, 133, 134, 136, 137, 139, 140, 141, 143, 144, 146, 147, 148, 150, 151, 152, 154, 155, 156, 158, 159, 160,
-    162, 163, 165, 166, 167, 169, 170, 171, 173, 174, 176, 177, 179, 180, 182, 183, 185, 186, 188, 189, 191, 192,
-    194, 195, 197, 198, 199, 201, 202, 204, 205, 207, 208, 210, 211, 212, 214, 215, 216, 217, 218, 219, 221, 222,
-    223, 224, 225, 227, 228, 230, 231, 232, 233, 235, 236, 237, 238, 239, 240, 241, 242, 243, 244, 245, 246, 246,
-    247, 248, 248, 249, 250, 250, 251, 251, 252, 252, 253, 253, 253, 254, 254, 254, 254, 254, 254, 254, 255, 255,
-    255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
-};
 
 // Small regions are enlarged.
 cv::Mat toSquare(const cv::Mat& region, int32_t side) {
@@ -93,7 +78,7 @@ void dispStartMaskNet(RefocusEngine* engine, const ImageDesc* main, MaskNetTask*
         dispSubjectRect(capture.detectorRects, capture.detectorCount, {engine->workWidth, engine->workHeight}, half);
     task->wholePicture = task->region.empty();
     if (task->wholePicture) task->region = {{0, 0}, half};
-    task->faceAngle = dispUprightAngle(capture.faceValues[0]);
+    task->faceAngle = uprightAngle(capture.faceValues[0]);
     task->uprightAngle = (task->faceAngle + orientation) % 360;
     task->pool = engine->poolSingle.get();
     task->taskId = parallelEnginePostTask(
@@ -158,6 +143,6 @@ uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mas
     status = imgMedianFilter(pool, 8, filtered.data, width, smooth.data, width, width, height, 5);
     if (status) return status;
     for (int y = 0; y < height; ++y)
-        std::transform(smooth.ptr(y), smooth.ptr(y) + width, mask->ptr(y), [](uint8_t v) { return kToneCurve[v]; });
+        std::transform(smooth.ptr(y), smooth.ptr(y) + width, mask->ptr(y), [](uint8_t v) { return pmaskSCurveTable[v]; });
     return QVX_OK;
 }

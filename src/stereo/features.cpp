@@ -127,11 +127,6 @@ int bitCount(uint8_t v) {
 
 }  // namespace
 
-DisparityRange stereoSearchRange(int minDisparity, int maxDisparity) {
-    const int shift = std::clamp(15 - minDisparity, 0, 60);
-    return {-shift, std::clamp((shift + maxDisparity + 24) / 16 * 16, 32, 128)};
-}
-
 const CostMode* stereoCostMode(int mode) {
     static constexpr CostMode modes[] = {
         {1, 24, 12, 4}, {2, 62, 40, 10}, {3, 62, 36, 8}, {7, 158, 80, 20}, {8, 48, 24, 8}};

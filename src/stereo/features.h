@@ -9,16 +9,7 @@
 #include "platform/memory.h"
 #include "platform/task_pool.h"
 #include "stereo/grid.h"
-
-// Disparities dmax down to dmin: entry j of a cell's costs belongs to dmax - j.
-struct DisparityRange {
-    int dmin, D;
-    int dmax() const { return dmin + D - 1; }
-};
-
-// The disparities to search when the scene is thought to have minDisparity to maxDisparity: at least 15 more below,
-// none below -60, a multiple of 16 in number and at most 128.
-DisparityRange stereoSearchRange(int minDisparity, int maxDisparity);
+#include "stereo/search_range.h"
 
 // One plane for each eight bits, grid rows x columns. The order of the bits doesn't matter: only the number of
 // differing ones is ever looked at.

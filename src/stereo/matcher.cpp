@@ -21,7 +21,7 @@ uint32_t stereoRunPasses(StereoResult* result, ParallelEngine* pool, const Stere
                          const StereoLevelParams& params, DepthGuide* guide) {
     if (!result || params.level < 1 || params.level > 5 || !stereoCostMode(params.costMode) || !fits(views))
         return QVX_BAD_ARGUMENT;
-    if (params.numDisparities < 1 || params.numDisparities > 128) return QVX_BAD_ARGUMENT;
+    if (params.numDisparities < 1 || params.numDisparities > kMostDisparities) return QVX_BAD_ARGUMENT;
     StereoGrid grid = stereoBuildGridTables(views.main.rows, views.main.cols, params);
     if (grid.rows < 1 || grid.cols < 1) return QVX_BAD_ARGUMENT;
     *result = StereoResult();

@@ -1,7 +1,7 @@
 // The matcher: from a rectified pair to a disparity, a confidence and a texture for every cell of the grid.
 //
 // The way of a photograph (level 3, cost mode 1), file by file:
-//   stereo_stage     which disparities to search
+//   search_range     which disparities to search
 //   level3           the order of the passes; level_run: what it shares with other levels
 //   grid             the main view at the grid's cells, and from it the arms of their support regions (regions)
 //   features         what is compared: 24 census bits a pixel

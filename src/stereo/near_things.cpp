@@ -53,6 +53,7 @@ void addRow(const uint8_t* row, const uint8_t* low, const uint8_t* high, int cou
 
 // How badly a window fits, with its disparity in the lowest bits: the smallest of these numbers tells both.
 constexpr int kBits = 6, kWorst = (1 << (16 - kBits)) - 1, kNone = 65535;
+static_assert(kMostDisparities / kScale + 1 < 1 << kBits);
 
 void compareWindows(const uint16_t* s, int count, int disparity, uint16_t* __restrict fit) {
     static_assert(kWindow == 7);

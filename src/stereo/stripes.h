@@ -13,6 +13,7 @@
 #include <type_traits>
 
 #include "platform/memory.h"
+#include "stereo/search_range.h"
 
 namespace stripes {
 
@@ -23,7 +24,7 @@ constexpr Tag kTag;
 constexpr int kLanes = static_cast<int>(hn::MaxLanes(Tag()));
 
 constexpr int vectorsFor(int D) { return (D + kLanes - 1) / kLanes; }
-constexpr int kMostVectors = vectorsFor(128);
+constexpr int kMostVectors = vectorsFor(kMostDisparities);
 
 // Calls work with a number of vectors as a constant.
 template <int N = 1, class Work>

@@ -1,6 +1,6 @@
 // Calibration data: as it comes, and as changes to the parameters of a sound container. What is accepted must then
 // serve a capture without harm.
-#include "calib/calibration_blob.h"
+#include "calib/optional/calibration_tools.h"
 #include "gallery.h"
 
 namespace {

@@ -10,6 +10,9 @@ from PIL import Image, ImageFilter
 from pictures import is_set_apart, name_of, read_picture, spoil, tint
 
 
+EXACT = 'por', 'ccp'  # sources whose masks are good enough to cut people out
+
+
 class Masks:
     """A variant is size x size x 4 bytes: red, green, blue and the mask."""
 
@@ -31,13 +34,11 @@ class Masks:
             source = name_of(file).split('_')[0]
             groups[source].append((pixels, box))
             person = pixels[box[1]:box[3], box[0]:box[2]]
-            if source in self.exact and (abs(person[..., 3] - 128.) < 20).mean() < .01:
+            if source in EXACT and (abs(person[..., 3] - 128.) < 20).mean() < .01:
                 self.cutouts.append(person)
         self.groups = list(groups.values())
         self.shares = [len(group) ** .6 for group in self.groups]  # small sources come more often than their share
         self.backgrounds = [np.asarray(read_picture(f, side)) for f in sorted(glob.glob(f'{folder}/masks/back/*'))]
-
-    exact = 'por', 'ccp'  # sources whose masks are good enough to cut people out
 
     def part(self, pixels, box, r, size):
         """The whole picture, the person's box, or a part around the person: from a portrait to a small figure."""

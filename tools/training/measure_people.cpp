@@ -1,7 +1,7 @@
 // Tells how well the library cuts out people, as an app meets it:
 //   measure_people FOLDER [PICTURES]
-// FOLDER has NAME.jpg and NAME.png, the mask: 0 background, 255 person, 128 unknown. Where a face and the largest person
-// are, these files tell for some pictures, for all others the mask:
+// FOLDER has NAME.jpg and NAME.png, the mask: 0 background, 255 person, 128 unknown. Where a face and the largest
+// person are, these files tell for some pictures, for all others the mask:
 //   faces.csv   picture,left,top,right,bottom         in pixels
 //   boxes.csv   picture,class,left,top,right,bottom   as shares of the picture's sides; class: person
 // Prints a line for each group of pictures (the name up to - or _):
@@ -9,6 +9,7 @@
 //   subject    the same for what the networks take for the subject of a normal capture
 //   depth      and for the subject as its depth map sets it off
 //   found      in how many pictures the subject detector has a box that overlaps the largest person's by half
+// Pictures are taken at 2000 pixels, nearly as phones deliver them: some filters have a fixed size.
 // PICTURES: a folder for the results, as pictures.
 #include <algorithm>
 #include <cmath>
@@ -169,15 +170,16 @@ Person readPerson(const std::string& file, const Table& faces, const Table& boxe
     Person person;
     person.picture = readPicture(file + ".jpg");
     cv::cvtColor(readPicture(file + ".png"), person.mask, cv::COLOR_BGR2GRAY);
-    const cv::Size size(person.picture.cols & ~1, person.picture.rows & ~1);
-    person.picture = person.picture({{0, 0}, size}).clone(), person.mask = person.mask({{0, 0}, size}).clone();
+    const double scale = 2000. / std::max(person.picture.cols, person.picture.rows);
+    const cv::Size size(int(person.picture.cols * scale) & ~1, int(person.picture.rows * scale) & ~1);
+    for (cv::Mat* image : {&person.picture, &person.mask}) cv::resize(*image, *image, size, 0, 0, cv::INTER_CUBIC);
     findInMask(person);
 
     const std::string name = std::filesystem::path(file).filename();
     if (faces.count(name)) person.faces.clear();
     for (auto [row, end] = faces.equal_range(name); row != end; ++row) {
-        const auto& cells = row->second;
-        person.faces.push_back({std::stoi(cells[1]), std::stoi(cells[2]), std::stoi(cells[3]), std::stoi(cells[4])});
+        const auto at = [&](int i) { return int32_t(std::stoi(row->second[i]) * scale); };
+        person.faces.push_back({at(1), at(2), at(3), at(4)});
     }
     int64_t largest = 0;
     for (auto [row, end] = boxes.equal_range(name); row != end; ++row) {
@@ -202,7 +204,8 @@ void printTable(const std::map<std::string, Sum>& sums) {
 void writeSheet(const std::string& file, const Person& person, const std::vector<FaceRect>& boxes,
                 const cv::Mat (&masks)[3]) {
     cv::Mat sheet = person.picture.clone();
-    for (const FaceRect& box : boxes) cv::rectangle(sheet, {box.left, box.top}, {box.right, box.bottom}, {0, 0, 255}, 2);
+    for (const FaceRect& box : boxes)
+        cv::rectangle(sheet, {box.left, box.top}, {box.right, box.bottom}, {0, 0, 255}, 2);
     for (const cv::Mat& mask : masks) {
         cv::Mat cutOut(mask.size(), CV_8UC3, cv::Scalar(0, 160, 0));
         person.picture.copyTo(cutOut, mask);

@@ -201,35 +201,42 @@ class Subject(nn.Module):
 NETWORKS = {'photo': PhotoPerson, 'video': VideoPerson, 'subject': Subject}
 
 
-def write_weights(net, name):
+def layers(net):
+    """Those with weights, in the order of the files."""
+    return [m for m in net.modules() if isinstance(m, Conv) or
+            isinstance(m, (nn.ConvTranspose2d, nn.Conv2d)) and m.bias is not None]
+
+
+def write_weights(net, file):
     """Weights and biases in layer order, as 16-bit floats."""
-    weights = []
-    for module in net.modules():
-        if isinstance(module, Conv):
-            weights += module.folded()
-        elif isinstance(module, (nn.ConvTranspose2d, nn.Conv2d)) and module.bias is not None:
-            weights += [module.weight, module.bias]
+    weights = sum(([*m.folded()] if isinstance(m, Conv) else [m.weight, m.bias] for m in layers(net)), [])
     net.change(weights)
-    np.concatenate([w.detach().numpy().ravel() for w in weights]).astype('<f2').tofile(name + '.f16')
+    np.concatenate([w.detach().numpy().ravel() for w in weights]).astype('<f2').tofile(file)
 
 
-def read_weights(net, name, data, r):
-    """Goes on from a file of write_weights. Batch norm gets the statistics that its layers have on some pictures."""
-    layers = [m for m in net.modules() if isinstance(m, Conv) or isinstance(m, (nn.ConvTranspose2d, nn.Conv2d)) and m.bias is not None]
-    tensors = sum(([m.conv.weight, m.norm.bias] if isinstance(m, Conv) else [m.weight, m.bias] for m in layers), [])
-    values = torch.from_numpy(np.fromfile(name, '<f2').astype(np.float32))
+def read_weights(net, file):
+    """What write_weights wrote. The batch norms then do nothing but add their bias."""
+    tensors = []
+    for layer in layers(net):
+        if isinstance(layer, Conv):
+            layer.norm.running_var.fill_(1 - layer.norm.eps)
+            tensors += [layer.conv.weight, layer.norm.bias]
+        else:
+            tensors += [layer.weight, layer.bias]
     shapes = [torch.zeros(t.shape) for t in tensors]
     net.change(shapes)
+    values = torch.from_numpy(np.fromfile(file, '<f2').astype(np.float32))
     parts = [part.view(t.shape) for part, t in zip(values.split([t.numel() for t in shapes]), shapes)]
     net.change_back(parts)
     for tensor, part in zip(tensors, parts):
         tensor.data.copy_(part)
-    norms = [m.norm for m in layers if isinstance(m, Conv)]
-    seen = {}
+
+
+def normalise(net, pictures):
+    """After read_weights, to train on: the batch norms get the statistics that their layers have on some pictures."""
+    norms, seen = [m.norm for m in layers(net) if isinstance(m, Conv)], {}
     for norm in norms:
-        norm.running_var.fill_(1 - norm.eps)
         norm.register_forward_pre_hook(lambda norm, x: seen.update({norm: torch.var_mean(x[0], (0, 2, 3), False)}))
-    pictures = torch.from_numpy(np.stack([data.variant(r)[..., :3] for _ in range(64)])).permute(0, 3, 1, 2).float()
     with torch.no_grad():
         net.eval()(pictures)
         for norm in norms:
@@ -237,4 +244,3 @@ def read_weights(net, name, data, r):
             norm.running_var[:], norm.running_mean[:] = seen[norm]
             norm.weight[:] = (norm.running_var + norm.eps).sqrt()
             norm.bias += norm.running_mean
-    net.train()

@@ -16,7 +16,7 @@ import torch
 
 from boxes import Boxes
 from masks import Masks
-from networks import NETWORKS, read_weights, write_weights
+from networks import NETWORKS, normalise, read_weights, write_weights
 
 
 def as_one_vector(tensors):
@@ -75,7 +75,7 @@ class Steps:
         self.first.mul_(.9).add_(gradient, alpha=.1)
         self.second.mul_(.995).addcmul_(gradient, gradient, value=.005)
         weights = self.values[:self.count]
-        weights.mul_(1 - rate * self.args.decay)
+        weights.mul_(1 - rate * 1e-3)
         weights.addcdiv_(self.first / (1 - .9 ** step), (self.second / (1 - .995 ** step)).sqrt_().add_(1e-8),
                          value=-rate)
         self.mean.lerp_(self.values, max(.0005, 1 / step))
@@ -98,7 +98,7 @@ def learn(worker, args, steps, data, apart):
             print(f'{done * args.minutes:.1f} minutes, {seen} pictures, loss {mean:.4f}, '
                   f'on pictures set apart {loss_apart(steps.mean_net, apart):.4f}', flush=True)
             torch.save({key: value.clone() for key, value in steps.mean_net.state_dict().items()}, args.out + '.pt')
-            write_weights(steps.mean_net, args.out)
+            write_weights(steps.mean_net, args.out + '.f16')
             saved = time.time()
 
 
@@ -109,10 +109,9 @@ def main():
     parser.add_argument('out')
     parser.add_argument('--minutes', type=float, default=60)
     parser.add_argument('--processes', type=int, default=os.cpu_count())
-    parser.add_argument('--start', help='weights to go on from: OUT.pt of an earlier run, or a file of src/nets/weights/')
-    parser.add_argument('--size', type=int, help='of the pictures to learn from')
+    parser.add_argument('--start', help='weights to go on from: OUT.pt, or a file of src/nets/weights/')
+    parser.add_argument('--size', type=int, help='of the pictures; a first run with small ones saves time')
     parser.add_argument('--rate', type=float, default=1e-3)
-    parser.add_argument('--decay', type=float, default=1e-3)
     parser.add_argument('--batch', type=int, default=8, help='pictures a step')
     parser.add_argument('--seed', type=int, default=1)
     args = parser.parse_args()
@@ -121,16 +120,17 @@ def main():
     torch.manual_seed(args.seed)
     net = NETWORKS[args.net]().to(memory_format=torch.channels_last)
     size = args.size or net.size
-    data, apart = [Boxes(args.pictures, size, a) if args.net == 'subject' else
-                   Masks(args.pictures, size, args.net == 'photo', a) for a in (False, True)]
+    data, apart = [Boxes(args.pictures, size, isApart) if args.net == 'subject' else
+                   Masks(args.pictures, size, args.net == 'photo', isApart) for isApart in (False, True)]
     if args.start and args.start.endswith('.f16'):
-        read_weights(net, args.start, data, random.Random(args.seed))
+        read_weights(net, args.start)
+        normalise(net, batch_of(data, random.Random(args.seed), 64)[0])
     elif args.start:
         net.load_state_dict(torch.load(args.start))
     print(f'at first, on pictures set apart: {loss_apart(net.eval(), apart):.4f}', flush=True)
     steps = Steps(net.train(), args)
     context = torch.multiprocessing.get_context('fork')
-    workers = [context.Process(target=learn, args=(worker, args, steps, data, apart)) for worker in range(args.processes)]
+    workers = [context.Process(target=learn, args=(i, args, steps, data, apart)) for i in range(args.processes)]
     for worker in workers:
         worker.start()
     for worker in workers:

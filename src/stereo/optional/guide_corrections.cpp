@@ -11,20 +11,13 @@
 
 namespace {
 
-int quarter(int length) { return static_cast<int>(std::floor(0.25 * length + 0.5)); }
-
-// The face with the body below it. code: which way is up.
+// The face with the body below it. Without a known orientation: the face alone.
 cv::Rect withBody(FaceRect f, uint32_t code, const cv::Size& image) {
-    const int w = f.right - f.left, h = f.bottom - f.top;
-    if (code == 1 || code == 4) {
-        f.left -= quarter(w);
-        f.right += quarter(w);
-        (code == 1 ? f.bottom : f.top) += code == 1 ? h : -h;
-    } else if (code == 2 || code == 3) {
-        f.top -= quarter(h);
-        f.bottom += quarter(h);
-        (code == 2 ? f.right : f.left) += code == 2 ? w : -w;
-    }
+    constexpr double kBody[] = {0.25, 0, 0.25, 1};  // clockwise from the left of an upright face
+    const int w = f.right - f.left, h = f.bottom - f.top, turns = uprightAngle(code) / 90;
+    auto more = [&](int side, int length) { return int(std::floor(kBody[(side + turns) % 4] * length + 0.5)); };
+    if (code >= 1 && code <= 4)
+        f = {f.left - more(0, w), f.top - more(1, h), f.right + more(2, w), f.bottom + more(3, h)};
     const int left = std::clamp(f.left, 0, image.width - 1), right = std::clamp(f.right, 0, image.width - 1);
     const int top = std::clamp(f.top, 0, image.height - 1), bottom = std::clamp(f.bottom, 0, image.height - 1);
     return left > right || top > bottom ? cv::Rect() : cv::Rect(left, top, right - left + 1, bottom - top + 1);

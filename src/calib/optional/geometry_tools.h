@@ -1,0 +1,17 @@
+// A gray image back through maps, corner strengths as an image, and plain singular values.
+#pragma once
+
+#include "platform/image_desc.h"
+
+// Writes each pixel of src where the maps point, as a 2 x 2 block; pixels hit more than once get the mean, others 0.
+// Gray images; the maps have src's size and no row padding.
+void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, const float* mapY);
+
+// The strength of every pixel as a corner. kind: a CornerMeasure. k: the Harris constant. responseStride in elements.
+uint32_t caliCornerResponse(const uint8_t* image, int32_t stride, int32_t* response, int32_t responseStride,
+                            int32_t height, int32_t width, int32_t blockSize, int32_t kind, double k);
+
+// a (m x n, row by row) = U * diag(w) * transposed v, U replacing a, w descending. 0 when m < n, else 1; the F form then
+// leaves a line on standard error.
+int32_t caliSvdD(double* a, int32_t m, int32_t n, double* w, double* v, double* work);
+int32_t caliSvdF(float* a, int32_t m, int32_t n, float* w, float* v);
