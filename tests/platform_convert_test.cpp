@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "platform/color_bands.h"
-#include "platform/mcv/color_cvt.h"
+#include "platform/mcv/optional/color_cvt.h"
 #include "platform/mcv/converters.h"
 #include "platform_picture.h"
 

@@ -5,7 +5,7 @@
 #include "platform/mcv/optional/resize_cubic.h"
 #include "platform/mcv/optional/resize_stepped_formats.h"
 #include "platform/mcv/resize_centered.h"
-#include "platform/mcv/resize_object.h"
+#include "platform/mcv/optional/resize_object.h"
 #include "platform/mcv/resize_stepped.h"
 #include "platform_plane.h"
 

@@ -1,5 +1,5 @@
 // The task pool: ids and their limits, bands, the parallel loop and forced processors.
-#include "platform/task_pool.h"
+#include "platform/optional/parallel_for.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>

@@ -27,10 +27,6 @@ int32_t parallelEngineWaitTask(ParallelEngine* pool, uint32_t id);
 
 uint32_t parallelEngineThreadCount(ParallelEngine* pool);
 
-// Runs body over the range in at most 16 stripes (nstripes <= 0: as many as that allows).
-void parallelEngineFor(ParallelEngine* pool, const cv::Range& range, const cv::ParallelLoopBody& body,
-                       double nstripes);
-
 // Brings offline CPUs online while an object that owns the pool is alive; restoring puts them back.
 void parallelEngineForceCpusOnline(ParallelEngine* pool);
 void parallelEngineRestoreCpus(ParallelEngine* pool);

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "platform/mcv/color_cvt.h"
-#include "platform/mcv/resize_object.h"
+#include "platform/mcv/optional/color_cvt.h"
+#include "platform/mcv/optional/resize_object.h"
 #include "portrait/lighting/light_image.h"
 
 // The three images stay the caller's.

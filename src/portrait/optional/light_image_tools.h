@@ -1,7 +1,7 @@
 // More operations on the light's images, for effects that need them in other sizes and formats.
 #pragma once
 
-#include "platform/mcv/resize_object.h"
+#include "platform/mcv/optional/resize_object.h"
 #include "portrait/lighting/light_image.h"
 
 // Copies what both images have room for. 2 for two formats.

@@ -1,5 +1,5 @@
 // Picks the row kernel for a pair of images, and shares the rows out over a pool.
-#include "platform/mcv/resize_object.h"
+#include "platform/mcv/optional/resize_object.h"
 
 #include <algorithm>
 #include <new>

@@ -1,4 +1,4 @@
-#include "platform/mcv/color_cvt.h"
+#include "platform/mcv/optional/color_cvt.h"
 
 #include <iterator>
 #include <new>
