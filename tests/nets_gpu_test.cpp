@@ -103,7 +103,7 @@ TEST_F(GpuNets, MoveInAllHandlesAndAreBuiltOnce) {
 }
 
 TEST_F(GpuNets, StayOnTheProcessorThatIsFaster) {
-    milliseconds = 100;
+    milliseconds = 2000;  // a processor under a sanitizer is slow, too
     run.on(handle);
     EXPECT_EQ(trialResult(), GpuTrial::Failed);
 }
