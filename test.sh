@@ -47,7 +47,9 @@ run release
 [ "$1" = quick ] && exit
 
 build sanitized "all" -DQVX_BENCH=OFF -DQVX_SANITIZE=address,undefined
-export ASAN_OPTIONS=use_sigaltstack=0  # else it unmaps the signal stacks of the OpenCL compiler at exit
+# Two faults of the sanitizer that libraries loaded later bring out, the OpenCL driver first of all: at exit it unmaps
+# the signal stacks of the driver's compiler, and it can misread where a thread's variables lie and crash on them.
+export ASAN_OPTIONS=use_sigaltstack=0:intercept_tls_get_addr=0
 run sanitized
 
 build threads "platform_tests kestrix_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread
