@@ -227,7 +227,7 @@ TEST(CalibrationData, FindsExtraRadialTermsByTheNumberOfParameters) {
     }
     CaliRecord record = {};
     caliDecodeToRecord(container(parameters(65)).data(), &record);
-    EXPECT_EQ(record.fxA, 0) << "more parameters than any module has";
+    EXPECT_EQ(record.fxMain, 0) << "more parameters than any module has";
 }
 
 TEST(CalibrationData, AnswersDependOnWhatWasThereBefore) {
@@ -282,7 +282,7 @@ TEST(CalibrationData, SwapsTheCameras) {
     EXPECT_EQ(caliDecodeToFloatsSwapped(floatLayout(512).data(), 512, &fromFloats), 0u);
     EXPECT_EQ(caliDecodeToFloatsSwapped(container(P).data(), 2048, &fromDoubles), 0u);
     EXPECT_EQ(values(fromFloats), values(fromDoubles));
-    EXPECT_EQ(fromFloats.fxA, float(P[10]));
+    EXPECT_EQ(fromFloats.fxMain, float(P[10]));
 }
 
 TEST(CalibrationData, TurnsAnglesIntoARotationVector) {
@@ -318,9 +318,9 @@ TEST(CalibrationData, ConvertsTheModuleLayout) {
         uint64_t valid;
         ASSERT_EQ(read(out, &record, &valid), 0u);
         const float sign = mainFirst ? 1.0f : -1.0f;
-        EXPECT_EQ(record.fxA, mainFirst ? 2900.0f : 2400.0f);
-        EXPECT_EQ(record.packedWidthB, mainFirst ? 320000.0f : 400000.0f);
-        EXPECT_EQ(record.k1A, mainFirst ? 0.1f : 0.2f);
+        EXPECT_EQ(record.fxMain, mainFirst ? 2900.0f : 2400.0f);
+        EXPECT_EQ(record.packedWidthAux, mainFirst ? 320000.0f : 400000.0f);
+        EXPECT_EQ(record.k1Main, mainFirst ? 0.1f : 0.2f);
         EXPECT_EQ(record.translation[0], -10 * sign);
         EXPECT_NEAR(record.rotation[0], -0.01f * sign, 4e-4);
         EXPECT_NEAR(record.rotation[1], -0.02f * sign, 4e-4);

@@ -15,11 +15,11 @@ constexpr int kPictureW = 4032, kPictureH = 3024, kWorkW = 1008, kWorkH = 756;
 CaliRecord levelRecord(float tx = -10, float ty = 0, float tz = 0) {
     CaliRecord r = {};
     r.translation[0] = tx, r.translation[1] = ty, r.translation[2] = tz;
-    r.fxA = r.fyA = r.fxB = r.fyB = 2900;
-    r.cxA = r.cxB = kPictureW / 2;
-    r.cyA = r.cyB = kPictureH / 2;
-    r.packedWidthA = r.packedWidthB = 100 * kPictureW;
-    r.packedHeightA = r.packedHeightB = 100 * kPictureH;
+    r.fxMain = r.fyMain = r.fxAux = r.fyAux = 2900;
+    r.cxMain = r.cxAux = kPictureW / 2;
+    r.cyMain = r.cyAux = kPictureH / 2;
+    r.packedWidthMain = r.packedWidthAux = 100 * kPictureW;
+    r.packedHeightMain = r.packedHeightAux = 100 * kPictureH;
     return r;
 }
 
@@ -83,8 +83,8 @@ TEST(Rectification, RowsOfBothViewsMatch) {
         const cv::Vec3d axis = cv::Vec3d(t.rotation[0], t.rotation[1], t.rotation[2]) * (angle > 0 ? 1 / angle : 0);
         const cv::Vec3d baseline(t.translation[0], t.translation[1], t.translation[2]);
         auto ray = [&](int firstMap, int x, int y) {
-            return cv::Vec3d((made.rectMaps[firstMap].at<float>(y, x) - record.cxA) / record.fxA,
-                             (made.rectMaps[firstMap + 1].at<float>(y, x) - record.cyA) / record.fyA, 1);
+            return cv::Vec3d((made.rectMaps[firstMap].at<float>(y, x) - record.cxMain) / record.fxMain,
+                             (made.rectMaps[firstMap + 1].at<float>(y, x) - record.cyMain) / record.fyMain, 1);
         };
         auto turned = [&](const cv::Vec3d& v) {  // into the second camera
             return v * std::cos(angle) + axis.cross(v) * std::sin(angle) + axis * axis.dot(v) * (1 - std::cos(angle));
@@ -140,24 +140,24 @@ TEST(Rectification, RectifiedSizeFitsOrIsRefused) {
     bad.rotation[1] = 1.3f;
     EXPECT_EQ(sizeOf(bad, &width, &height), 5u);
     bad = levelRecord();
-    bad.k1A = NAN;
+    bad.k1Main = NAN;
     EXPECT_EQ(sizeOf(bad, &width, &height), 5u);
     EXPECT_EQ(width, 1032u);
 }
 
 TEST(Rectification, CalibrationFollowsThePicture) {
     CaliRecord record = levelRecord();
-    record.packedWidthA = 400000.25f;
+    record.packedWidthMain = 400000.25f;
     const RectifyParams params = {38, 3000, kPictureH, 0.5f, kPictureW, kPictureH, 1, {0, 0, 0}};
     RectifyCalib calib = caliRectifyFromRecord(record);
     caliPrepareRectCalib(calib, params, &calib);
-    EXPECT_EQ(calib.cameraA.cx, (kPictureW / 2 - 500) * 0.5f);  // cut by 1000 columns, then halved
-    EXPECT_EQ(calib.cameraA.fx, 1450);
-    EXPECT_EQ(calib.cameraA.packedWidth, 0.25f);  // the tangential coefficient stays
-    EXPECT_EQ(calib.cameraB.cx, record.cxB);
+    EXPECT_EQ(calib.mainCamera.cx, (kPictureW / 2 - 500) * 0.5f);  // cut by 1000 columns, then halved
+    EXPECT_EQ(calib.mainCamera.fx, 1450);
+    EXPECT_EQ(calib.mainCamera.packedWidth, 0.25f);  // the tangential coefficient stays
+    EXPECT_EQ(calib.auxCamera.cx, record.cxAux);
     const CaliRecord back = caliRecordFromRectify(calib);
-    EXPECT_EQ(back.fxA, 1450);
-    EXPECT_EQ(back.fyB, 2900);
+    EXPECT_EQ(back.fxMain, 1450);
+    EXPECT_EQ(back.fyAux, 2900);
 
     uint32_t size[2], margin[2];
     caliMapPointRect(1000, 750, size, margin, 1000, 2);
@@ -183,8 +183,12 @@ TEST(Rectification, LensTermsBendTheMaps) {
     for (int k = 0; k < 6; ++k) {
         SCOPED_TRACE(k);
         CaliRecord record = levelRecord();
-        float* const terms[] = {&record.k1A, &record.k2A, &record.k3A, record.extraRadialA, record.extraRadialA + 1,
-                                record.extraRadialA + 2};
+        float* const terms[] = {&record.k1Main,
+                                &record.k2Main,
+                                &record.k3Main,
+                                record.extraRadialMain,
+                                record.extraRadialMain + 1,
+                                record.extraRadialMain + 2};
         *terms[k] = 0.1f;
         Maps made;
         ASSERT_EQ(setupA(&made, record), 0u);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "calib/align_views.h"
+#include "calib/optional/geometry_tools.h"
 #include "calib/optional/work_sizes.h"
 #include "calib/perspective_warp.h"
 #include "support/scene.h"

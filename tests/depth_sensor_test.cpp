@@ -18,7 +18,7 @@ protected:
         engine->camera.calibrated = true;
         engine->workWidth = 80;
         engine->workHeight = 60;
-        engine->camera.caliRecord.fxA = engine->camera.caliRecord.fyA = 128;
+        engine->camera.caliRecord.fxMain = engine->camera.caliRecord.fyMain = 128;
         engine->camera.caliRecord.translation[0] = -10;
         // The working frame is the picture at half its size.
         cv::Mat* maps = engine->maps.rectMaps;
@@ -92,7 +92,7 @@ TEST(DepthSensorRoad, LeadsThroughThePipeline) {
         sensor.depth16Width = 96, sensor.depth16Height = 72;
         sensor.depth16Map = Buffer<uint16_t>(96 * 72);
         const CaliRecord& calibration = camera.engine->camera.caliRecord;
-        auto range = [&](int disparity) { return uint16_t(10 * calibration.fxA / disparity); };  // millimetres
+        auto range = [&](int disparity) { return uint16_t(10 * calibration.fxMain / disparity); };  // millimetres
         for (int y = 0; y < 72; ++y)
             for (int x = 0; x < 96; ++x) {
                 const bool near = x >= 32 && x < 64 && y >= 24 && y < 48;

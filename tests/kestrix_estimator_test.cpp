@@ -28,11 +28,11 @@ using Estimator = std::unique_ptr<KxDepthContext, EstimatorDeleter>;
 
 KxCameraParams plainCameras(int width, int height) {
     KxCameraParams p = {};
-    p.fxA = p.fyA = p.fxB = p.fyB = float(width + height);
-    p.cxA = p.cxB = width / 2.0f;
-    p.cyA = p.cyB = height / 2.0f;
-    p.packedWidthA = p.packedWidthB = 100.0f * width;
-    p.packedHeightA = p.packedHeightB = 100.0f * height;
+    p.fxMain = p.fyMain = p.fxAux = p.fyAux = float(width + height);
+    p.cxMain = p.cxAux = width / 2.0f;
+    p.cyMain = p.cyAux = height / 2.0f;
+    p.packedWidthMain = p.packedWidthAux = 100.0f * width;
+    p.packedHeightMain = p.packedHeightAux = 100.0f * height;
     p.translation[0] = -10;
     return p;
 }
@@ -200,7 +200,7 @@ TEST(KestrixEstimator, StillSceneHasAStillMap) {
 // Lens distortion makes the rectified size differ from the work size; its tables may come before the first frame.
 TEST(KestrixEstimator, DepthWorksWithLensDistortionAndGivenTables) {
     KxCameraParams barrel = plainCameras(1920, 1080);
-    barrel.k1A = barrel.k1B = -0.1f;
+    barrel.k1Main = barrel.k1Aux = -0.1f;
     float percent[11];
     for (int i = 0; i <= 10; ++i) percent[i] = -0.1f * i * i / 10;
     struct Case {

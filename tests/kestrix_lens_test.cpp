@@ -25,15 +25,15 @@ TEST(KestrixLens, MapLiesOnThePicture) {
                           {0.1f, false, 90}, {0.15f, true, 0}, {0.25f, false, 0}}) {
         SCOPED_TRACE(testing::Message() << c.k1 << " at " << c.degree);
         KxCameraParams p = {};
-        p.fxA = p.fyA = p.fxB = p.fyB = 0.725f * kWidth;
-        p.cxA = p.cxB = kWidth / 2, p.cyA = p.cyB = kHeight / 2;
-        p.k1A = p.k1B = c.k1;
+        p.fxMain = p.fyMain = p.fxAux = p.fyAux = 0.725f * kWidth;
+        p.cxMain = p.cxAux = kWidth / 2, p.cyMain = p.cyAux = kHeight / 2;
+        p.k1Main = p.k1Aux = c.k1;
         p.translation[c.degree % 180 == 0 ? 0 : 1] = -10;
         KxDepthContext* ctx = kxDepthCreate(nullptr, kWidth, kHeight, kWidth, kHeight, 0, &p);
         ASSERT_TRUE(ctx);
         float percent[11];
         for (int i = 0; i <= 10; ++i) {
-            const double r = i / 10.0 * std::hypot(kWidth, kHeight) / 2 / p.fxA;
+            const double r = i / 10.0 * std::hypot(kWidth, kHeight) / 2 / p.fxMain;
             percent[i] = float(100 * c.k1 * r * r);
         }
         if (c.tables) kxDepthSetDistortionCoef(ctx, percent, percent, 1);

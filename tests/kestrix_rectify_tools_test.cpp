@@ -83,8 +83,8 @@ TEST(KestrixRectifyConfig, ComesBackAndScalesWithTheWorkSize) {
 
 TEST(KestrixRectifyConfig, CalibratedCamerasEndUpSideBySide) {
     KxCameraParams p = {};
-    p.fxA = p.fyA = 700, p.cxA = 320, p.cyA = 240;
-    p.fxB = p.fyB = 650, p.cxB = 310, p.cyB = 250;
+    p.fxMain = p.fyMain = 700, p.cxMain = 320, p.cyMain = 240;
+    p.fxAux = p.fyAux = 650, p.cxAux = 310, p.cyAux = 250;
     const float turn[] = {0.02f, -0.03f, 0.05f}, move[] = {12, 2, -1};
     std::copy_n(turn, 3, p.rotation);
     std::copy_n(move, 3, p.translation);

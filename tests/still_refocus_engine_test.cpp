@@ -58,17 +58,17 @@ TEST_F(Engine, KeepsSettingsInTheirRange) {
 
 TEST_F(Engine, OnlyANewCalibrationOutdatesTheMaps) {
     CaliRecord record = {};
-    record.fxA = 2900;
+    record.fxMain = 2900;
     EXPECT_EQ(bkimEngineSetCalibration(engine.get(), &record, 100), 2u);
     EXPECT_FALSE(engine->camera.calibrated);
     EXPECT_EQ(bkimEngineSetCalibration(engine.get(), &record, 120), 0u);
     const uint32_t stamp = engine->camera.calibrationStamp;
     EXPECT_EQ(bkimEngineSetCalibration(engine.get(), &record, 120), 0u);
     EXPECT_EQ(engine->camera.calibrationStamp, stamp);
-    record.fxA = 2901;
+    record.fxMain = 2901;
     EXPECT_EQ(bkimEngineSetCalibration(engine.get(), &record, 120), 0u);
     EXPECT_NE(engine->camera.calibrationStamp, stamp);
-    EXPECT_EQ(engine->camera.caliRecord.fxA, 2901);
+    EXPECT_EQ(engine->camera.caliRecord.fxMain, 2901);
 }
 
 TEST(EngineCreate, RefusesUnknownModes) {

@@ -13,7 +13,7 @@ constexpr uint8_t kGuardByte = 0xA5;
 
 }  // namespace
 
-Image::Image(uint32_t format, int width, int height, int padding, uint8_t fill) : desc{}, fill_(fill) {
+Image::Image(uint32_t format, int width, int height, int padding, uint8_t fill) : desc{} {
     const bool chroma = format == PIXFMT_NV21 || format == PIXFMT_NV12;
     const int pixelBytes = format == PIXFMT_BGR24 || format == PIXFMT_RGB24 ? 3 : 1;
     if (!chroma && pixelBytes == 1 && format != PIXFMT_GRAY) throw std::invalid_argument("scene::Image: format");

@@ -25,7 +25,6 @@ private:
     };
     std::vector<uint8_t> memory_;
     std::vector<Plane> planes_;
-    uint8_t fill_ = 0;
 
 public:
     Image(Image&&) = default;

@@ -28,12 +28,12 @@ CaliRecordShort toShortRecord(const From* P) {
 void fillRecord(const CaliRecordShort& s, CaliRecord* out) {
     std::copy_n(s.rotation, 3, out->rotation);
     std::copy_n(s.translation, 3, out->translation);
-    out->k1A = s.k1A, out->k2A = s.k2A, out->k3A = s.k3A;
-    out->packedWidthA = s.packedWidthA, out->packedHeightA = s.packedHeightA;
-    out->k1B = s.k1B, out->k2B = s.k2B, out->k3B = s.k3B;
-    out->packedWidthB = s.packedWidthB, out->packedHeightB = s.packedHeightB;
-    out->fxA = s.fxA, out->fyA = s.fyA, out->cxA = s.cxA, out->cyA = s.cyA;
-    out->fxB = s.fxB, out->fyB = s.fyB, out->cxB = s.cxB, out->cyB = s.cyB;
+    out->k1Main = s.k1Main, out->k2Main = s.k2Main, out->k3Main = s.k3Main;
+    out->packedWidthMain = s.packedWidthMain, out->packedHeightMain = s.packedHeightMain;
+    out->k1Aux = s.k1Aux, out->k2Aux = s.k2Aux, out->k3Aux = s.k3Aux;
+    out->packedWidthAux = s.packedWidthAux, out->packedHeightAux = s.packedHeightAux;
+    out->fxMain = s.fxMain, out->fyMain = s.fyMain, out->cxMain = s.cxMain, out->cyMain = s.cyMain;
+    out->fxAux = s.fxAux, out->fyAux = s.fyAux, out->cxAux = s.cxAux, out->cyAux = s.cyAux;
 }
 
 template <class T>
@@ -77,7 +77,7 @@ uint32_t caliReadBlob(const CaliData* data, CaliRecord* out, uint32_t, void*, ui
         status = QVX_UNSUPPORTED;
     }
     // Also after a failure: without a good record from an earlier call, every failure is a bad argument.
-    for (float size : {out->packedWidthA, out->packedHeightA, out->packedWidthB, out->packedHeightB})
+    for (float size : {out->packedWidthMain, out->packedHeightMain, out->packedWidthAux, out->packedHeightAux})
         if (!(size >= kSmallestCamera)) status = QVX_BAD_ARGUMENT;
     *valid = status == QVX_OK;
     return status;
@@ -90,8 +90,8 @@ void caliDecodeToRecord(const uint8_t block[2048], CaliRecord* out) {
     fillRecord(toShortRecord(P), out);
     if (count < 38) return;
     const double* extra = P + (count == 38 ? 32 : 33);
-    std::copy_n(extra, 3, out->extraRadialA);
-    std::copy_n(extra + 3, 3, out->extraRadialB);
+    std::copy_n(extra, 3, out->extraRadialMain);
+    std::copy_n(extra + 3, 3, out->extraRadialAux);
 }
 
 uint32_t caliReadBlobDoubles(const uint8_t* block, int32_t size, double* P, uint32_t n) {

@@ -278,14 +278,13 @@ uint32_t caliWarpPerspective(ParallelEngine* pool, const ImageDesc* src, ImageDe
     });
 }
 
-uint32_t caliWarpByInverseA(ParallelEngine* pool, const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch,
-                            int32_t height, int32_t width, const double M[9], uint32_t interpolation) {
+uint32_t caliWarpByInverse(ParallelEngine* pool, const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch,
+                           int32_t height, int32_t width, const double M[9], uint32_t interpolation) {
     return warpBack(pool, PIXFMT_GRAY, 1, src, srcPitch, dst, dstPitch, height, width, M, interpolation);
 }
 
-uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, int32_t srcPitch, uint32_t* dst,
-                            int32_t dstPitch, int32_t height, int32_t width, const double M[9],
-                            uint32_t interpolation) {
+uint32_t caliWarpByInverse(ParallelEngine* pool, const uint32_t* src, int32_t srcPitch, uint32_t* dst, int32_t dstPitch,
+                           int32_t height, int32_t width, const double M[9], uint32_t interpolation) {
     return warpBack(pool, PIXFMT_GRAY32, 4, src, srcPitch, dst, dstPitch, height, width, M, interpolation);
 }
 

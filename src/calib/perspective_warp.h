@@ -26,14 +26,12 @@ int32_t caliWarpMargin(int32_t width, int32_t height, const ImgRect* bounds);
 uint32_t caliWarpPerspective(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst, const cv::Mat* homography,
                              uint32_t interpolation, const WarpMargins* margins = nullptr);
 
-// Back by the homography M (row-major): each pixel p of dst takes src at M * p; the rest becomes 0. A: 8-bit
-// planes. B: 32-bit planes, pitches in elements, WARP_NEAREST only.
-uint32_t caliWarpByInverseA(ParallelEngine* pool, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
-                            int32_t dstPitch, int32_t height, int32_t width, const double M[9],
-                            uint32_t interpolation);
-uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, int32_t srcPitch, uint32_t* dst,
-                            int32_t dstPitch, int32_t height, int32_t width, const double M[9],
-                            uint32_t interpolation);
+// Back by the homography M (row-major): each pixel p of dst takes src at M * p; the rest becomes 0. Pitches
+// count elements. 32-bit planes take WARP_NEAREST only.
+uint32_t caliWarpByInverse(ParallelEngine* pool, const uint8_t* src, int32_t srcPitch, uint8_t* dst, int32_t dstPitch,
+                           int32_t height, int32_t width, const double M[9], uint32_t interpolation);
+uint32_t caliWarpByInverse(ParallelEngine* pool, const uint32_t* src, int32_t srcPitch, uint32_t* dst, int32_t dstPitch,
+                           int32_t height, int32_t width, const double M[9], uint32_t interpolation);
 
 // A warp works in blocks of 2^k pixels square; the longer side of an image holds about 11 to 22 of them. Returns k.
 int32_t caliWarpBlockShift(int32_t width, int32_t height);

@@ -3,25 +3,25 @@
 
 #include <cstdint>
 
-// The calibration of the two cameras as both interfaces keep it: 30 floats, in this order. Camera A is
-// the main one. The packed values hold 100 * calibration size + tangential coefficient.
+// The calibration of the two cameras as both interfaces keep it: 30 floats, in this order. The
+// packed values hold 100 * calibration size + tangential coefficient.
 struct CaliRecord {
     float rotation[3];     // rotation vector between the cameras, radians
     float translation[3];  // the module's unit
-    float k1A, k2A, packedWidthA, packedHeightA, k3A, extraRadialA[3];
-    float k1B, k2B, packedWidthB, packedHeightB, k3B, extraRadialB[3];
-    float fxA, fyA, cxA, cyA;
-    float fxB, fyB, cxB, cyB;
+    float k1Main, k2Main, packedWidthMain, packedHeightMain, k3Main, extraRadialMain[3];
+    float k1Aux, k2Aux, packedWidthAux, packedHeightAux, k3Aux, extraRadialAux[3];
+    float fxMain, fyMain, cxMain, cyMain;
+    float fxAux, fyAux, cxAux, cyAux;
 };
 static_assert(sizeof(CaliRecord) == 120, "stored and compared as 30 floats");
 
 // The same without the extra radial terms: 24 floats, what the older calibration layouts carry.
 struct CaliRecordShort {
     float rotation[3], translation[3];
-    float k1A, k2A, packedWidthA, packedHeightA, k3A;
-    float k1B, k2B, packedWidthB, packedHeightB, k3B;
-    float fxA, fyA, cxA, cyA;
-    float fxB, fyB, cxB, cyB;
+    float k1Main, k2Main, packedWidthMain, packedHeightMain, k3Main;
+    float k1Aux, k2Aux, packedWidthAux, packedHeightAux, k3Aux;
+    float fxMain, fyMain, cxMain, cyMain;
+    float fxAux, fyAux, cxAux, cyAux;
 };
 static_assert(sizeof(CaliRecordShort) == 96, "24 floats");
 

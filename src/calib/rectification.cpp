@@ -52,10 +52,9 @@ RectifyResult fillMaps(RectificationMaps* out, RectifyMapsArgs args, const LensD
         float main[11], aux[11];
         args.useGivenTables = distortion->modelTables;
         if (args.useGivenTables) {
-            caliModelDistTable(args.mainW, args.mainH, args.calib->cameraA, distortion->main,
-                               distortion->firstMain, main);
-            caliModelDistTable(args.auxW, args.auxH, args.calib->cameraB, distortion->aux,
-                               distortion->firstAux, aux);
+            caliModelDistTable(args.mainW, args.mainH, args.calib->mainCamera, distortion->main, distortion->firstMain,
+                               main);
+            caliModelDistTable(args.auxW, args.auxH, args.calib->auxCamera, distortion->aux, distortion->firstAux, aux);
         }
         args.givenMain = args.useGivenTables ? main : distortion->main;
         args.givenAux = args.useGivenTables ? aux : distortion->aux;

@@ -4,7 +4,10 @@
 //     -> self_calibration.h, align_views.h: what the calibration left over -> ... matching ...
 //     -> back by the homography (caliWarpByInverse) -> splat.h: back through the maps
 //
-// Camera A is the main one. Pools may be null; no result depends on them. Nothing here reads or writes outside the
+// What ends in A serves captures held at a right angle. B serves all others: their rectified views are only partly
+// the picture's, and validity masks or spans tell which part.
+//
+// Pools may be null; no result depends on them. Nothing here reads or writes outside the
 // images, whatever a calibration says.
 #pragma once
 

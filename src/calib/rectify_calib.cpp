@@ -16,8 +16,8 @@ constexpr double kPi = 3.141592647;  // as the camera modules' tools have it
 
 // Inverts the lens: the direction (x, y, 1) that a pixel of the first camera sees.
 Vec3 undistort(const RectifyCalib& calib, double u, double v) {
-    const RectifyCamera& c = calib.cameraA;
-    const LensModel lens = lensModel(c, calib.extraRadialA);
+    const RectifyCamera& c = calib.mainCamera;
+    const LensModel lens = lensModel(c, calib.extraRadialMain);
     const double y0 = (v - c.cy) / c.fy, x0 = (u - c.cx) / c.fx - c.skew * y0;
     double x = x0, y = y0;
     for (int i = 0; i < 20; ++i) {
@@ -33,18 +33,20 @@ Vec3 undistort(const RectifyCalib& calib, double u, double v) {
 
 RectifyCalib caliRectifyFromRecord(const CaliRecord& r) {
     RectifyCalib out = {};
-    out.cameraA = {r.fxA, r.fyA, r.cxA, r.cyA, 0, r.k1A, r.k2A, r.k3A, r.packedWidthA, r.packedHeightA};
-    out.cameraB = {r.fxB, r.fyB, r.cxB, r.cyB, 0, r.k1B, r.k2B, r.k3B, r.packedWidthB, r.packedHeightB};
+    out.mainCamera = {r.fxMain, r.fyMain, r.cxMain, r.cyMain, 0,
+                      r.k1Main, r.k2Main, r.k3Main, r.packedWidthMain, r.packedHeightMain};
+    out.auxCamera = {r.fxAux, r.fyAux, r.cxAux, r.cyAux, 0,
+                     r.k1Aux, r.k2Aux, r.k3Aux, r.packedWidthAux, r.packedHeightAux};
     std::copy_n(r.rotation, 3, out.rotation);
     std::copy_n(r.translation, 3, out.translation);
-    std::copy_n(r.extraRadialA, 3, out.extraRadialA);
-    std::copy_n(r.extraRadialB, 3, out.extraRadialB);
+    std::copy_n(r.extraRadialMain, 3, out.extraRadialMain);
+    std::copy_n(r.extraRadialAux, 3, out.extraRadialAux);
     return out;
 }
 
 void caliPrepareRectCalib(const RectifyCalib& src, const RectifyParams& params, RectifyCalib* out) {
     *out = src;
-    const bool sized = packedSize(src.cameraA.packedWidth) != 0;
+    const bool sized = packedSize(src.mainCamera.packedWidth) != 0;
     auto adapt = [&](RectifyCamera& c, int32_t width, int32_t height, float scale) {
         auto centre = [&](float at, float packed, int32_t size) {
             const int64_t cut = sized ? (int64_t(packedSize(packed)) - size) / 2 : 0;
@@ -57,8 +59,8 @@ void caliPrepareRectCalib(const RectifyCalib& src, const RectifyParams& params, 
         c.packedWidth = packedCoefficient(c.packedWidth);
         c.packedHeight = packedCoefficient(c.packedHeight);
     };
-    adapt(out->cameraA, params.mainCamWidth, params.mainCamHeight, params.mainScale);
-    adapt(out->cameraB, params.auxCamWidth, params.auxCamHeight, params.auxScale);
+    adapt(out->mainCamera, params.mainCamWidth, params.mainCamHeight, params.mainScale);
+    adapt(out->auxCamera, params.auxCamWidth, params.auxCamHeight, params.auxScale);
 
     const float* offset = params.angleOffset;
     if (std::any_of(offset, offset + 3, [](float a) { return std::abs(a) > 1e-7f; })) {
@@ -71,7 +73,7 @@ void caliPrepareRectCalib(const RectifyCalib& src, const RectifyParams& params, 
 
 RectifyCalib caliScaleRectCalib(const RectifyCalib& calib, float factor) {
     RectifyCalib out = calib;
-    for (RectifyCamera* c : {&out.cameraA, &out.cameraB})
+    for (RectifyCamera* c : {&out.mainCamera, &out.auxCamera})
         for (float* value : {&c->fx, &c->fy, &c->cx, &c->cy}) *value *= factor;
     return out;
 }
@@ -87,7 +89,7 @@ uint32_t caliStereoRectify(const RectifyCalib* calib, int32_t width, int32_t hei
         rim.push_back(undistort(*calib, x, y));
     const Vec3 turn = rodriguesInverse(rectifyingRotations(*calib).first);
     const std::vector<cv::Point2d> p = caliProjectPoints(
-        rim, turn, Vec3::Zero(), {calib->cameraA.fx, calib->cameraA.fy}, {0, 0}, LensModel{}, 0);
+        rim, turn, Vec3::Zero(), {calib->mainCamera.fx, calib->mainCamera.fy}, {0, 0}, LensModel{}, 0);
     // A little more than they span, so that the whole picture fits.
     const double wide = 1.03 * std::max({p[2].x - p[0].x, p[1].x - p[3].x, p[5].x - p[4].x});
     const double high = 1.03 * std::max({p[2].y - p[0].y, p[3].y - p[1].y, p[7].y - p[6].y});

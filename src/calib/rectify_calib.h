@@ -12,13 +12,12 @@ struct RectifyCamera {
     float packedWidth, packedHeight;  // 100 * calibration size + tangential coefficient
 };
 
-// Camera A is the main one.
 struct RectifyCalib {
-    RectifyCamera cameraA, cameraB;
+    RectifyCamera mainCamera, auxCamera;
     float rotation[3];  // rotation vector between the cameras, radians
     float eulerAngles[3];
     float translation[3];
-    float extraRadialA[3], extraRadialB[3];  // k4, k5, k6
+    float extraRadialMain[3], extraRadialAux[3];  // k4, k5, k6
 };
 
 RectifyCalib caliRectifyFromRecord(const CaliRecord& record);

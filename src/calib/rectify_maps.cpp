@@ -134,14 +134,14 @@ RectifyParts buildRectifyParams(const RectifyMapsArgs& args, Geometry geometry, 
     RectifyParts out = {};
     auto camera = [&](ViewMapping& view, const RectifyCamera& c, const float* extraRadial, int width, int height) {
         view.fx = c.fx, view.fy = c.fy, view.cx = c.cx, view.cy = c.cy;
-        if (packedSize(calib.cameraA.packedWidth) != 0) {
+        if (packedSize(calib.mainCamera.packedWidth) != 0) {
             view.cx -= (double(packedSize(c.packedWidth)) - width) * 0.5;
             view.cy -= (double(packedSize(c.packedHeight)) - height) * 0.5;
         }
         view.lens = lensModel(c, extraRadial);
     };
-    camera(out.main, calib.cameraA, calib.extraRadialA, args.mainW, args.mainH);
-    camera(out.aux, calib.cameraB, calib.extraRadialB, args.auxW, args.auxH);
+    camera(out.main, calib.mainCamera, calib.extraRadialMain, args.mainW, args.mainH);
+    camera(out.aux, calib.auxCamera, calib.extraRadialAux, args.auxW, args.auxH);
 
     const double scale = double(args.workW) / args.mainW;
     RectifyResult& r = out.result;

@@ -13,7 +13,7 @@
 
 // What the back maps are made from.
 struct RectifyResult {
-    double fx, fy, cx, cy;              // camera A in the working image
+    double fx, fy, cx, cy;              // the main camera in the working image
     double newFx, newFy, newCx, newCy;  // the rectified view's camera
     LensModel lens;
     Mat3 rotation;

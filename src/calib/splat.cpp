@@ -152,13 +152,13 @@ bool isQuarterTurn(int32_t orientation) {
 
 }  // namespace
 
-uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* result8A, cv::Mat* result32, cv::Mat* result8B,
-                        cv::Mat* result8C, int32_t orientation, ParallelEngine* pool) {
+uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* disparity, cv::Mat* confidence, cv::Mat* candidate,
+                        cv::Mat* support, int32_t orientation, ParallelEngine* pool) {
     if (!isQuarterTurn(orientation)) return QVX_OK;
     return guarded([&] {
         // The results are overwritten while they are read: work from copies.
         std::vector<Move> moves;
-        for (cv::Mat* result : {result32, result8A, result8B, result8C})
+        for (cv::Mat* result : {confidence, disparity, candidate, support})
             if (result) moves.push_back({newImage(result->size(), result->type()), *result});
         const int count = static_cast<int>(moves.size());
         runBands(pool, count, count, 1, [&](int, int first, int end) {
@@ -168,17 +168,18 @@ uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* result8A, cv::Ma
     });
 }
 
-uint32_t caliSplatBackB(const RectificationMaps* maps, const cv::Mat* src8A, const cv::Mat* src32, const cv::Mat* src8B,
-                        const cv::Mat* src8C, cv::Mat* dst8A, cv::Mat* dst32, cv::Mat* dst8B, cv::Mat* dst8C,
-                        int32_t orientation, ParallelEngine* pool) {
+uint32_t caliSplatBackB(const RectificationMaps* maps, const cv::Mat* disparity, const cv::Mat* confidence,
+                        const cv::Mat* candidate, const cv::Mat* support, cv::Mat* disparityOut, cv::Mat* confidenceOut,
+                        cv::Mat* candidateOut, cv::Mat* supportOut, int32_t orientation, ParallelEngine* pool) {
     if (!isQuarterTurn(orientation)) return QVX_OK;
-    if (maps->resultRowSpans.size() < size_t(src8A->rows)) return QVX_BAD_ARGUMENT;
+    if (maps->resultRowSpans.size() < size_t(disparity->rows)) return QVX_BAD_ARGUMENT;
     return guarded([&] {
         std::vector<Move> moves;
         auto add = [&](const cv::Mat* from, const cv::Mat* to) {
             if (from && to) moves.push_back({from->isContinuous() ? *from : from->clone(), *to});
         };
-        add(src32, dst32), add(src8A, dst8A), add(src8B, dst8B), add(src8C, dst8C);
+        add(confidence, confidenceOut), add(disparity, disparityOut), add(candidate, candidateOut),
+            add(support, supportOut);
         return splatBack(*maps, moves, maps->resultRowSpans.data(), orientation, pool);
     });
 }

@@ -73,7 +73,7 @@ uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mai
             return caliSetupRectifyA2(&maps, mainWidth, mainHeight, auxWidth, auxHeight, work.width, work.height,
                                       &maps.calib, distortion, pool);
         uint32_t size[2], margin[2];
-        caliMapPointRect(mainWidth, mainHeight, size, margin, maps.calib.cameraA.fx, 2.0f);
+        caliMapPointRect(mainWidth, mainHeight, size, margin, maps.calib.mainCamera.fx, 2.0f);
         const float scale = static_cast<float>(work.width) / static_cast<float>(mainWidth);
         for (uint32_t& side : size) side = static_cast<uint32_t>(std::ceil(side * scale)) & ~1u;
         maps.auxOffset = {(int32_t(size[0]) - work.width) >> 1, (int32_t(size[1]) - work.height) >> 1};

@@ -71,8 +71,8 @@ cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t 
         uint8_t *__restrict a = outside.ptr<uint8_t>(y), *__restrict c = connected.ptr<uint8_t>(y);
         for (int32_t x = 0; x < width; ++x) {
             const bool near = (d[x] > 0) & (d[x] <= farthest);
-            a[x] = near & (mask[x] < 128) ? 255 : 0;
-            c[x] = near | (mask[x] > 31) ? 255 : 0;
+            a[x] = (near & (mask[x] < 128)) ? 255 : 0;
+            c[x] = (near | (mask[x] > 31)) ? 255 : 0;
         }
     });
     maxFilter(pool, outside, work, Window::Square3);
@@ -126,7 +126,7 @@ cv::Mat findMaskHoles(const CleanupImages& images) {
         const uint8_t *mask = images.mask.ptr<uint8_t>(y), *c = closed.ptr<uint8_t>(y);
         uint8_t* __restrict hole = holes.ptr<uint8_t>(y);
         const int32_t width = holes.cols;
-        for (int32_t x = 0; x < width; ++x) hole[x] = (mask[x] < 96) & (c[x] - mask[x] > 63) ? 255 : 0;
+        for (int32_t x = 0; x < width; ++x) hole[x] = ((mask[x] < 96) & (c[x] - mask[x] > 63)) ? 255 : 0;
     });
     return holes;
 }

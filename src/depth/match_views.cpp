@@ -28,7 +28,7 @@ int32_t pitchOf(const cv::Mat& m) { return static_cast<int32_t>(m.step[0]); }
 
 // Of the main camera, in pixels of the working view.
 float focalLength(const MatchViewsArgs& args, int32_t longSide) {
-    const RectifyCamera& camera = args.engine->maps.calib.cameraA;
+    const RectifyCamera& camera = args.engine->maps.calib.mainCamera;
     const float picture = static_cast<float>(std::max(args.picture.width, args.picture.height));
     const float focal = args.engine->camera.calibrated
                             ? (camera.fx + camera.fy) * 0.5f
@@ -174,12 +174,11 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
 
         auto back = [&](const cv::Mat& from, cv::Mat* to) {
             *to = newImage(from.size(), from.type());
-            if (from.elemSize() == 1)
-                return caliWarpByInverseA(pool, from.data, pitchOf(from), to->data, pitchOf(*to), rows, cols, found.H1,
-                                          WARP_NEAREST);
-            return caliWarpByInverseB(pool, from.ptr<uint32_t>(), static_cast<int32_t>(from.step1()),
-                                      to->ptr<uint32_t>(), static_cast<int32_t>(to->step1()), rows, cols, found.H1,
-                                      WARP_NEAREST);
+            auto warp = [&](const auto* src, auto* dst) {
+                return caliWarpByInverse(pool, src, static_cast<int32_t>(from.step1()), dst,
+                                         static_cast<int32_t>(to->step1()), rows, cols, found.H1, WARP_NEAREST);
+            };
+            return from.elemSize() == 1 ? warp(from.data, to->data) : warp(from.ptr<uint32_t>(), to->ptr<uint32_t>());
         };
         status = back(stage.dispMap, &args.disparity);
         if (!status) status = back(stage.confMap, &args.confidence);

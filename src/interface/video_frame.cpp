@@ -25,8 +25,8 @@ CameraImageInfo cameraSizes(const VideoContext& context, const ImageDesc& main, 
         width = saturateToInt<int32_t>(packedWidth / 100);
         height = saturateToInt<int32_t>(double(width) * frame.height / frame.width);
     };
-    fill(camera.mainWidth, camera.mainHeight, context.caliRecord.packedWidthA, main);
-    fill(camera.auxWidth, camera.auxHeight, context.caliRecord.packedWidthB, aux);
+    fill(camera.mainWidth, camera.mainHeight, context.caliRecord.packedWidthMain, main);
+    fill(camera.auxWidth, camera.auxHeight, context.caliRecord.packedWidthAux, aux);
     return camera;
 }
 

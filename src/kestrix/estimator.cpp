@@ -42,8 +42,8 @@ RectifyCalib plainCalibration(int32_t mainWidth, int32_t mainHeight, int32_t aux
         const float x = static_cast<float>(width / 2), y = static_cast<float>(height / 2);
         return RectifyCamera{x, y, x, y, 0, 0, 0, 0, 100.0f * width, 100.0f * height};
     };
-    c.cameraA = camera(mainWidth, mainHeight);
-    c.cameraB = camera(auxWidth, auxHeight);
+    c.mainCamera = camera(mainWidth, mainHeight);
+    c.auxCamera = camera(auxWidth, auxHeight);
     c.translation[0] = 10;
     return c;
 }
@@ -72,8 +72,8 @@ void allocatePlanes(KxDepthContext* ctx) {
 
 // Straight lines stay straight in the main camera's frames.
 bool isStraight(const RectifyCalib& calib) {
-    const RectifyCamera& lens = calib.cameraA;
-    const float* more = calib.extraRadialA;
+    const RectifyCamera& lens = calib.mainCamera;
+    const float* more = calib.extraRadialMain;
     const float terms[] = {lens.k1, lens.k2, lens.k3, more[0], more[1], more[2]};
     return std::all_of(std::begin(terms), std::end(terms), [](float k) { return k == 0; });
 }

@@ -37,7 +37,7 @@ struct Leaving {
     static inline std::atomic<pid_t> watched{0};  // the process whose main thread has one
 };
 thread_local Leaving leaving;
-const Leaving* const ofTheLoadingThread = &leaving;
+[[maybe_unused]] const Leaving* const ofTheLoadingThread = &leaving;
 
 using Images = std::vector<std::vector<char>>;
 

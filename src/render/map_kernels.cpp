@@ -61,7 +61,7 @@ void bokehMaskBlendVU(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, 
 }
 
 void bokehDiffMask(ParallelEngine* pool, const cv::Mat& lower, const cv::Mat& upper, cv::Mat& out, int t) {
-    mapPixels(pool, out, [t](int a, int b) -> uint8_t { return (a < 2 * t) & (b - a > t) ? 255 : 0; }, lower, upper);
+    mapPixels(pool, out, [t](int a, int b) -> uint8_t { return ((a < 2 * t) & (b - a > t)) ? 255 : 0; }, lower, upper);
 }
 
 void bokehMaskedSmooth3x3(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, const cv::Mat& mask) {

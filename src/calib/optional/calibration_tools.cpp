@@ -122,16 +122,16 @@ uint32_t caliDecodeToFloatsSwapped(const uint8_t* block, int32_t size, CaliRecor
 
 CaliRecord caliRecordFromRectify(const RectifyCalib& c) {
     CaliRecord out = {};
-    const RectifyCamera &a = c.cameraA, &b = c.cameraB;
+    const RectifyCamera &a = c.mainCamera, &b = c.auxCamera;
     std::copy_n(c.rotation, 3, out.rotation);
     std::copy_n(c.translation, 3, out.translation);
-    out.k1A = a.k1, out.k2A = a.k2, out.k3A = a.k3;
-    out.packedWidthA = a.packedWidth, out.packedHeightA = a.packedHeight;
-    out.k1B = b.k1, out.k2B = b.k2, out.k3B = b.k3;
-    out.packedWidthB = b.packedWidth, out.packedHeightB = b.packedHeight;
-    std::copy_n(c.extraRadialA, 3, out.extraRadialA);
-    std::copy_n(c.extraRadialB, 3, out.extraRadialB);
-    out.fxA = a.fx, out.fyA = a.fy, out.cxA = a.cx, out.cyA = a.cy;
-    out.fxB = b.fx, out.fyB = b.fy, out.cxB = b.cx, out.cyB = b.cy;
+    out.k1Main = a.k1, out.k2Main = a.k2, out.k3Main = a.k3;
+    out.packedWidthMain = a.packedWidth, out.packedHeightMain = a.packedHeight;
+    out.k1Aux = b.k1, out.k2Aux = b.k2, out.k3Aux = b.k3;
+    out.packedWidthAux = b.packedWidth, out.packedHeightAux = b.packedHeight;
+    std::copy_n(c.extraRadialMain, 3, out.extraRadialMain);
+    std::copy_n(c.extraRadialAux, 3, out.extraRadialAux);
+    out.fxMain = a.fx, out.fyMain = a.fy, out.cxMain = a.cx, out.cyMain = a.cy;
+    out.fxAux = b.fx, out.fyAux = b.fy, out.cxAux = b.cx, out.cyAux = b.cy;
     return out;
 }

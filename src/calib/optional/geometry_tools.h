@@ -1,7 +1,7 @@
 // A gray image back through maps, corner strengths as an image, and plain singular values.
 #pragma once
 
-#include "platform/image_desc.h"
+#include "calib/perspective_warp.h"
 
 // Writes each pixel of src where the maps point, as a 2 x 2 block; pixels hit more than once get the mean, others 0.
 // Gray images; the maps have src's size and no row padding.
@@ -15,3 +15,15 @@ uint32_t caliCornerResponse(const uint8_t* image, int32_t stride, int32_t* respo
 // leaves a line on standard error.
 int32_t caliSvdD(double* a, int32_t m, int32_t n, double* w, double* v, double* work);
 int32_t caliSvdF(float* a, int32_t m, int32_t n, float* w, float* v);
+
+// caliWarpByInverse with the size of the elements in its name: A 8 bits, B 32.
+inline uint32_t caliWarpByInverseA(ParallelEngine* pool, const uint8_t* src, int32_t srcPitch, uint8_t* dst,
+                                   int32_t dstPitch, int32_t height, int32_t width, const double M[9],
+                                   uint32_t interpolation) {
+    return caliWarpByInverse(pool, src, srcPitch, dst, dstPitch, height, width, M, interpolation);
+}
+inline uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, int32_t srcPitch, uint32_t* dst,
+                                   int32_t dstPitch, int32_t height, int32_t width, const double M[9],
+                                   uint32_t interpolation) {
+    return caliWarpByInverse(pool, src, srcPitch, dst, dstPitch, height, width, M, interpolation);
+}

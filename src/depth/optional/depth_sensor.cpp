@@ -134,7 +134,7 @@ void stereoGuideDisparity(const RefocusEngine* engine, cv::Size picture, int32_t
     const cv::Mat_<uint8_t> edges = stereoGuideEdges(engine->poolWide.get(), full);
 
     const CaliRecord& calibration = engine->camera.caliRecord;
-    const float focal = (calibration.fxA + calibration.fyA) / 2 *
+    const float focal = (calibration.fxMain + calibration.fyMain) / 2 *
                         static_cast<float>(std::max(engine->workWidth, engine->workHeight)) /
                         static_cast<float>(std::max(picture.width, picture.height));
     // Turned by 180 degrees, near things lie further left in the second view, not further right.

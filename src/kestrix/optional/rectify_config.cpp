@@ -99,7 +99,7 @@ int32_t kxRotationSetup(KxMatrix3* mainH, KxMatrix3* auxH, const KxCameraParams*
     const KxMatrix3 level = camera(fx, fy, W / 2, H / 2) * roll * tilt;
     KxMatrix3 between;
     kxRodriguesToMatrix(params->rotation, &between);
-    *mainH = level * mat3Inverse(camera(params->fxA, params->fyA, params->cxA, params->cyA));
-    *auxH = level * between * mat3Inverse(camera(params->fxB, params->fyB, params->cxB, params->cyB));
+    *mainH = level * mat3Inverse(camera(params->fxMain, params->fyMain, params->cxMain, params->cyMain));
+    *auxH = level * between * mat3Inverse(camera(params->fxAux, params->fyAux, params->cxAux, params->cyAux));
     return 0;
 }
