@@ -121,23 +121,25 @@ cv::Mat evenPicture(const std::string& path) {
     return picture(cv::Rect(0, 0, picture.cols & ~1, picture.rows & ~1));
 }
 
-int usage() {
+int help() {
     std::puts(
         "./refocus.sh                    makes a stereo capture of its own and refocuses it\n"
         "./refocus.sh MAIN AUX [options] refocuses the photograph MAIN; AUX shows the same moment from the\n"
         "                                second camera, to the right of the first\n"
-        "  --calibration FILE            the camera module's calibration data\n"
+        "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
         "Writes refocused.png and depth.png (dark is near) into the current folder.\n"
         "./refocus.sh --portrait PHOTO --face X,Y,WIDTH,HEIGHT\n"
         "                                keeps the people in PHOTO and turns the rest black: portrait.png and\n"
-        "                                person.png, their mask. Give the face of one of them\n"
+        "                                person.png, their mask. Give the face of one of them: its left upper\n"
+        "                                corner and its size, in pixels\n"
         "./refocus.sh --video --help     the same for videos");
-    return 2;
+    return 0;
 }
 
-bool parse(int argc, char** argv, Options& o) {
+// Answers the first word that it has no use for, or "".
+std::string parse(int argc, char** argv, Options& o) {
     for (int i = 1; i < argc; ++i) {
         const std::string arg = argv[i];
         const char* value = i + 1 < argc ? argv[i + 1] : "";
@@ -159,10 +161,11 @@ bool parse(int argc, char** argv, Options& o) {
         else if (arg[0] != '-' && o.aux.empty())
             o.aux = arg;
         else
-            return false;
+            return arg;
     }
-    if (!o.portrait.empty()) return o.main.empty() && o.face.right > o.face.left && o.face.bottom > o.face.top;
-    return o.main.empty() == o.aux.empty();
+    if (o.portrait.empty()) return o.aux.empty() ? o.main : "";
+    const bool hasFace = o.face.right > o.face.left && o.face.bottom > o.face.top;
+    return hasFace ? o.main : "--portrait";
 }
 
 void runPortrait(const Options& o) {
@@ -219,7 +222,12 @@ void run(const Options& o) {
 
 int main(int argc, char** argv) {
     Options options;
-    if (!parse(argc, argv, options)) return usage();
+    const std::string odd = parse(argc, argv, options);
+    if (odd == "--help") return help();
+    if (!odd.empty()) {
+        std::fprintf(stderr, "%s can't be used like this: see --help\n", odd.c_str());
+        return 2;
+    }
     try {
         options.portrait.empty() ? run(options) : runPortrait(options);
         return 0;

@@ -150,44 +150,50 @@ void refocus(const Film& film, const Options& o) {
                 inTime, frames, 100.0 * inTime / frames, film.rate);
 }
 
-int usage() {
+int help() {
     std::puts(
         "./refocus.sh --video            makes a moving stereo scene and refocuses it\n"
         "./refocus.sh --video MAIN AUX [options]\n"
         "                                refocuses the video MAIN; AUX shows the same from the second camera, to the\n"
         "                                right of the first\n"
-        "  --calibration FILE            the camera module's calibration data\n"
+        "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --blur N                      strength of the blur, 0 to 100 (default: 100)\n"
-        "  --output FILE                 default: refocused.mp4");
-    return 2;
+        "  --output FILE                 where the result goes (default: refocused.mp4)");
+    return 0;
 }
 
-bool parse(int argc, char** argv, Options& o) {
+// Answers the first word that it has no use for, or "".
+std::string parse(int argc, char** argv, Options& o) {
     int files = 0;
     for (int i = 1; i < argc; ++i) {
         const std::string word = argv[i];
         if (word.compare(0, 2, "--") != 0) {
-            if (files == 2) return false;
+            if (files == 2) return word;
             (files++ == 0 ? o.main : o.aux) = word;
             continue;
         }
-        if (++i == argc) return false;
+        if (++i == argc) return word;
         char end;
         if (word == "--calibration") o.calibration = argv[i];
         else if (word == "--output") o.output = argv[i];
         else if (word == "--focus" && std::sscanf(argv[i], "%d,%d%c", &o.focusX, &o.focusY, &end) == 2) continue;
         else if (word == "--blur" && std::sscanf(argv[i], "%d%c", &o.blur, &end) == 1) continue;
-        else return false;
+        else return word;
     }
-    return files != 1;
+    return files == 1 ? o.main : "";
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
     Options options;
-    if (!parse(argc, argv, options)) return usage();
+    const std::string odd = parse(argc, argv, options);
+    if (odd == "--help") return help();
+    if (!odd.empty()) {
+        std::fprintf(stderr, "%s can't be used like this: see --help\n", odd.c_str());
+        return 2;
+    }
     cv::utils::logging::setLogLevel(cv::utils::logging::LOG_LEVEL_SILENT);  // what goes wrong is said below
     try {
         refocus(options.main.empty() ? madeFilm() : openFilm(options), options);

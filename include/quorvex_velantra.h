@@ -199,7 +199,9 @@ QVX_API uint32_t QVX_BKIM_SetCameraImageInfo(StillContext* handle, CameraImageIn
 /* Both kinds of handle need it. After a failure the handle is not ready until good data arrives. */
 QVX_API uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data);
 
-/* Optional. 11 lens-distortion coefficients for each camera. */
+/* Optional. The measured distortion of each lens, 11 values: by how many percent it moves points outwards at 0, 10,
+ * 20 ... 100 % of the way from the middle of the full image to its corner. They count near the corners; for the rest
+ * the calibration data stands. */
 QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* mainCoef, const float* auxCoef);
 
 /* Set it before a capture and leave it until that is rendered: a portrait without its mode comes back

@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "core/optional/domain_transform_float.h"
 #include "quorvex_velantra.h"
 
 namespace {

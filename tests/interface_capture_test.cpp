@@ -183,7 +183,7 @@ TEST_F(App, RendersAStoredPhotographLikeAFreshOne) {
     EXPECT_EQ(process(gallery, blob), fresh);
     QVX_BKIM_Reset(gallery);
     EXPECT_EQ(process(gallery, depth), fresh);
-    EXPECT_EQ(capture(gallery), 1u) << "it has no working images";
+    EXPECT_EQ(capture(gallery), 1u) << "it only renders";
 }
 
 TEST_F(App, HasNothingToHandOutWithoutACapture) {

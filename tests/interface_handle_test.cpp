@@ -1,7 +1,6 @@
 // A handle's life, its settings and when it is ready.
 #include <gtest/gtest.h>
 
-#include <dirent.h>
 #include <malloc.h>
 
 #include <cmath>
@@ -9,6 +8,7 @@
 #include <iterator>
 #include <vector>
 
+#include "interface_threads.h"
 #include "quorvex_velantra.h"
 #include "support/scene.h"
 
@@ -43,14 +43,6 @@ protected:
     StillContext* handle = nullptr;
     uint32_t status = 0;
 };
-
-size_t threads() {
-    size_t count = 0;
-    DIR* tasks = opendir("/proc/self/task");
-    while (readdir(tasks)) ++count;
-    closedir(tasks);
-    return count;
-}
 
 }  // namespace
 

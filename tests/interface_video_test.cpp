@@ -1,5 +1,4 @@
 // The video calls: what they refuse, what they report, and that nothing an app does in everyday use hurts them.
-#include <dirent.h>
 #include <malloc.h>
 
 #include <chrono>
@@ -9,18 +8,11 @@
 #include <thread>
 
 #include "interface/video_context.h"
+#include "interface_threads.h"
 #include "interface_video.h"
 #include "kestrix/frame_process.h"
 
 namespace {
-
-size_t threads() {
-    size_t count = 0;
-    DIR* tasks = opendir("/proc/self/task");
-    while (readdir(tasks)) ++count;
-    closedir(tasks);
-    return count;
-}
 
 void waitForDepth() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
 

@@ -133,7 +133,7 @@ TEST(KestrixEstimator, ImageDegreesSnapToQuarterTurns) {
     const Estimator ctx = makeEstimator();
     for (const auto& [degrees, code] : {std::pair{90, 1}, {180, 2}, {270, 3}, {0, 0}, {45, 0}, {0, 0}, {350, 3}}) {
         kxDepthSetImageDegree(ctx.get(), degrees);
-        EXPECT_EQ(ctx->orientationCode, code) << degrees;
+        EXPECT_EQ(ctx->quarterTurns, code) << degrees;
     }
 }
 

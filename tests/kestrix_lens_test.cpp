@@ -45,7 +45,7 @@ TEST(KestrixLens, MapLiesOnThePicture) {
         ctx->mainHomography(0, 2) = 2.5;  // as self-rectification leaves it
         kxBuildRectifyMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), ctx->mainJobX.data(), ctx->mainJobY.data(),
                            ctx->rectifiedWidth, ctx->rectifiedHeight, ctx->jobWidth, ctx->jobHeight,
-                           &ctx->mainHomography, ctx->orientationCode, 1, 1, 1, 1);
+                           &ctx->mainHomography, ctx->quarterTurns, 1, 1, 1, 1);
         for (const bool down : {false, true}) {
             const std::vector<float>& seenAt = down ? ctx->mainJobY : ctx->mainJobX;
             for (size_t i = 0; i < seenAt.size(); ++i) ctx->carriedMap[i] = uint8_t(stripes(seenAt[i] / kScale) + 0.5);

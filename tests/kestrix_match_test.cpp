@@ -52,7 +52,7 @@ TEST(KestrixCensus, CostsCountDifferingBitsOnThreeLines) {
         for (const auto& [dmin, D] : {std::pair(-9, 48), {0, 16}, {-70, 64}, {5, 32}}) {
             KxDepthContext ctx;
             setUpJob(&ctx, width, height, dmin, D);
-            ctx.job.orientationCode = orientation;
+            ctx.job.quarterTurns = orientation;
             const int gridWidth = width / 2, gridHeight = height / 2;
             std::vector<uint8_t> costs(size_t(gridWidth) * gridHeight * D, 7);
             const KxCostJob job = {&ctx, main.data(), aux.data(), costs.data(), 1, gridHeight - 1, 0};
@@ -238,7 +238,7 @@ TEST_F(TwoPlanes, GetTheirDepthsWhenTheViewsAreTurned) {
     turn(turned.mainJobPlane, 1);
     turn(turned.auxJobPlane, 1);
     turn(turned.mainWorkColourPixels, 3);
-    turned.job.orientationCode = 3;
+    turned.job.quarterTurns = 3;
     kxDepthWorker(&turned);
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) ctx.jobMap[y * kWidth + x] = turned.jobMap[x * kHeight + y];
@@ -290,7 +290,7 @@ TEST(KestrixDepthWorker, TakesAnySizeAndRange) {
             for (const auto& [dmin, D] : {std::pair(-31, 64), {40, 16}, {-100, 48}}) {
                 KxDepthContext ctx;
                 setUpJob(&ctx, width, height, dmin, D);
-                ctx.job.orientationCode = orientation;
+                ctx.job.quarterTurns = orientation;
                 ctx.mainJobPlane = randomValues<uint8_t>(size_t(width) * height, 256, 1);
                 ctx.auxJobPlane = randomValues<uint8_t>(size_t(width) * height, 256, 2);
                 ctx.jobFinished = 0;

@@ -326,7 +326,7 @@ TEST(KestrixCensusVariants, PlainCostsAreTheLiveOnesTheOtherWayRound) {
     for (int orientation : {0, 3}) {
         KxDepthContext ctx;
         setUpJob(&ctx, kWidth, kHeight, -10, D);
-        ctx.job.orientationCode = orientation;
+        ctx.job.quarterTurns = orientation;
         constexpr int kGridWidth = kWidth / 2, kGridHeight = kHeight / 2;
         Plane live(kGridWidth * kGridHeight * D), plain(live.size());
         kxCensusCostVolume(&ctx, main.data(), aux.data(), live.data(), 0);

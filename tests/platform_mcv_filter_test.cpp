@@ -5,8 +5,8 @@
 
 #include "platform/box_mean.h"
 #include "platform/mcv/box_filter.h"
-#include "platform/mcv/filters_3x3.h"
 #include "platform/mcv/optional/box_filter_more.h"
+#include "platform/mcv/optional/filters_3x3.h"
 #include "platform/mcv/optional/gauss.h"
 #include "platform/mcv/optional/integral.h"
 #include "platform/mcv/optional/smooth_3x3.h"

@@ -1,4 +1,5 @@
 // The task pool: ids and their limits, bands, the parallel loop and forced processors.
+#include "platform/optional/forced_cpus.h"
 #include "platform/optional/parallel_for.h"
 
 #include <gtest/gtest.h>

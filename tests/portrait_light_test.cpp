@@ -7,6 +7,7 @@
 #include <fstream>
 #include <utility>
 
+#include "platform/optional/forced_cpus.h"
 #include "platform_picture.h"
 #include "portrait/lighting/backdrop_effect.h"
 #include "portrait/lighting/light_engine.h"

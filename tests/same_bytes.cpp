@@ -1,4 +1,5 @@
-// Shows that results don't depend on the processor: `test.sh arm` runs this on two and compares what they print.
+// Shows whether results are the same, byte for byte: on two processors, as `test.sh arm` compares them, or before and
+// after a change.
 //   same_bytes make FILE     writes a scene; one processor makes it for both
 //   same_bytes FILE N        takes the N-th photograph or video of it, each in settings of its own, and prints its
 //                            status and checksums of the map (or the person's mask) and of the pictures

@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-#include "stereo/image_filters.h"
 #include "stereo/optional/depth_guide.h"
+#include "stereo/optional/gray_pyramid.h"
 #include "stereo/stereo_stage.h"
 #include "stereo_fixture.h"
 

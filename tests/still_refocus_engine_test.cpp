@@ -1,4 +1,4 @@
-// The engine's settings and what each release level leaves.
+// The engine's settings, and what a reset leaves.
 #include "still/optional/blur_look.h"
 
 #include <gtest/gtest.h>

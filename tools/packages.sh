@@ -1,4 +1,4 @@
-# Installs the Debian packages that are missing. Sourced by refocus.sh and test.sh:
+# Installs the Debian packages that are missing. Sourced by refocus.sh, test.sh and bench.sh:
 #   need PACKAGE...
 need() {
   missing=""

@@ -25,8 +25,10 @@ struct CaliRecordShort {
 };
 static_assert(sizeof(CaliRecordShort) == 96, "24 floats");
 
-// How the calibration applies to the pictures of a capture.
+// What the engines' SetRectifyParams calls take as `code`. No result depends on it.
 inline constexpr int32_t kCalibFloatCount = 38;
+
+// How the calibration applies to the pictures of a capture.
 struct RectifyParams {
     int32_t calibFloatCount;
     int32_t mainCamWidth, mainCamHeight;

@@ -1,4 +1,11 @@
-// Rectangles on a picture, each with a value: faces with their orientation, found subjects.
+// Rectangles on a picture, each with a value: faces with the code of their turn, found subjects.
+//
+// By how much to turn a picture clockwise, or a face until it is upright, is written in several ways:
+//     degrees             `orientation`, `angle`: requests, depth/, stereo/, calib/
+//     face codes          1, 2, 3, 4 for 0, 90, 270, 180 degrees: `faceValues`, as apps give them; uprightAngle
+//     face codes plus 2   `turnCode`, 3 to 6: the subject detector in nets/
+//     quarter turns       `quarterTurns`, 0 to 3: kestrix/
+//     portrait codes      `orientationCode`: the first face's code in portrait/, where 2 and 4 mirror the picture
 #pragma once
 
 #include <cstdint>
@@ -12,7 +19,7 @@ struct BoxList {
     int32_t count;
 };
 
-// The clockwise turn that makes a face upright, in degrees, by its orientation code: 1 to 4. 0 for others.
+// How far to turn a face clockwise until it is upright, in degrees. 0 for what is no face code.
 inline int32_t uprightAngle(uint32_t faceCode) {
     constexpr int32_t kAngles[] = {0, 0, 90, 270, 180};
     return faceCode <= 4 ? kAngles[faceCode] : 0;
@@ -22,5 +29,5 @@ inline int32_t uprightAngle(uint32_t faceCode) {
 struct SubjectBoxes {
     FaceRect boxes[100];
     int32_t count;
-    int32_t values[100];
+    uint32_t values[100];
 };

@@ -12,10 +12,6 @@
 // out; the image is unchanged then.
 uint32_t dtfFilter(ParallelEngine* pool, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR);
 
-// Filters a one-channel image of any type in place, in single precision, guided by another one of its size.
-// Throws when memory runs out.
-void dtfFilterMat(const cv::Mat& guide, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR);
-
 // What the 8-bit filters of the library have in common; they differ in how a mean is rounded.
 enum class DtfMean {
     Rounded,       // reciprocal table, rounded; for radii below 50
@@ -27,7 +23,8 @@ struct DtfPass {
     DtfMean mean;
 };
 // The radius of pass 1 to `iterations` for a smoothing of sigmaS pixels.
-int32_t dtfRadius(uint32_t iteration, uint32_t iterations, float sigmaS);
+float dtfExactRadius(uint32_t iteration, uint32_t iterations, float sigmaS);
+int32_t dtfRadius(uint32_t iteration, uint32_t iterations, float sigmaS);  // in whole pixels
 // One pass is a filtering of all rows, then of all columns. Steps are always those of the image as it came.
 // Throws std::bad_alloc before it changes anything.
 void dtfRunPasses(ParallelEngine* pool, cv::Mat* image, int32_t k, const DtfPass* passes, int32_t count);

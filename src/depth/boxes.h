@@ -7,7 +7,7 @@
 
 struct DisparityRequest;
 
-// Turn rectangles of a picture of that size clockwise with it, and the orientation codes of faces (1 to 4) too.
+// Turn rectangles of a picture of that size clockwise with it, and the codes of faces (see core/boxes.h) too.
 // Any angle but 90, 180 and 270 changes nothing.
 void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t orientation);
 void dispRotateBoxList(FaceRect* rects, int32_t count, cv::Size size, int32_t orientation);

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <vector>
 
-#include "depth/boxes.h"
 #include "depth/face_region.h"
 #include "depth/histogram.h"
 #include "platform/flood_fill.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "depth/boxes.h"
+#include "core/boxes.h"
 #include "depth/guided_filter.h"
 #include "depth/views.h"
 #include "nets/net_runner.h"

@@ -30,7 +30,8 @@ int32_t usedFaces(const DisparityParam& param) {
     return param.faces && param.faceValues ? std::clamp(param.faceCount, 0, 16) : 0;
 }
 
-// Only captures with faces ask where the subjects are. The first face tells how to turn the picture upright.
+// Only captures with faces ask where the subjects are. The first face tells how to turn the picture upright; the
+// detector counts these codes from 3.
 void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValue) {
     SuperNetDetector* detector = context.detector.get();
     superNetDetectorSetFlag(detector, uint8_t(faceValue >= 1 && faceValue <= 4 ? faceValue + 2 : 3));
@@ -57,7 +58,7 @@ DisparityRequest requestFor(StillContext& context, const DisparityParam& param) 
     request.viewAngle = param.viewAngle;
     request.faces = {param.faces, reinterpret_cast<uint32_t*>(param.faceValues), usedFaces(param)};
     SubjectBoxes& subject = context.detectorResult;
-    request.detected = {subject.boxes, reinterpret_cast<uint32_t*>(subject.values), subject.count};
+    request.detected = {subject.boxes, subject.values, subject.count};
     return request;
 }
 

@@ -15,7 +15,7 @@ constexpr int kFar = 220, kFarWithFace = 201, kFarInMode1 = 91;
 constexpr int kLargeFace = 6300;  // square pixels; such a one is near enough
 constexpr int kSmallestDistanceParam = 30;
 
-bool isDepthWarning(uint32_t status) { return status >= 0x10002 && status <= 0x10008; }
+bool isDepthWarning(uint32_t status) { return status == QVX_VIDEO_NO_MATCH || status == QVX_VIDEO_NO_DEPTH; }
 
 // An app that doesn't tell the camera's sizes gets those that the calibration was made for, cut to the frame's shape.
 CameraImageInfo cameraSizes(const VideoContext& context, const ImageDesc& main, const ImageDesc& aux) {
@@ -33,9 +33,9 @@ CameraImageInfo cameraSizes(const VideoContext& context, const ImageDesc& main, 
 void setRectification(VideoContext& context, const ImageDesc& main, const ImageDesc& aux) {
     const CameraImageInfo camera = cameraSizes(context, main, aux);
     const double noAngleOffset[3] = {0, 0, 0};
-    bkvdEngineSetRectifyParams(context.engine.get(), 38, camera.mainWidth, camera.mainHeight, camera.auxWidth,
-                               camera.auxHeight, noAngleOffset, float(main.width) / float(camera.mainWidth),
-                               float(aux.width) / float(camera.auxWidth));
+    bkvdEngineSetRectifyParams(context.engine.get(), kCalibFloatCount, camera.mainWidth, camera.mainHeight,
+                               camera.auxWidth, camera.auxHeight, noAngleOffset,
+                               float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
 }
 
 void setFaces(VideoContext& context, const VideoParam& param) {

@@ -30,7 +30,7 @@ struct KxWorkerScratch;  // buffers that the depth worker keeps from job to job
 // What a job was launched with: copies of all that the caller may change while it runs.
 struct KxJobInput {
     int32_t disparityMin = 0, disparityMax = 0;  // main x - aux x, both inclusive: 16, 32, 48 or 64 values
-    int32_t orientationCode = 0;                 // 0 .. 3 for 0, 90, 180, 270 degrees
+    int32_t quarterTurns = 0;                    // clockwise, 0 .. 3
     uint32_t mode = 0;
     float shiftX = 0, shiftY = 0;   // how far the picture moved since the frame of the previous job's map, job pixels
     float motionConfidence = 0.1f;  // weight of the new map in the temporal blend
@@ -76,7 +76,8 @@ struct KxDepthContext {
     RectifyCalib camera = {};
     uint64_t distortionFlag = 0;
     float mainDistortion[11] = {}, auxDistortion[11] = {};
-    int32_t orientationCode = 0;
+    int32_t rectifiedDegrees = 0;  // how far the calibration turns the second view
+    int32_t quarterTurns = 0;      // as the job's
     std::vector<float> mainBaseX, mainBaseY, auxBaseX, auxBaseY;  // rectified pixel to camera frame
     std::vector<float> mainJobX, mainJobY, auxJobX, auxJobY;      // job pixel to camera frame
     std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled

@@ -16,7 +16,6 @@ namespace {
 
 constexpr int kSmallestSide = 9, kLargestSide = 16000;
 constexpr int kSmallestWorkSide = 4;
-constexpr int kRectifyCode = 38;
 constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
 
 bool isFrameSize(int32_t width, int32_t height) {
@@ -91,7 +90,7 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
 
     const bool tables = ctx->distortionFlag == 1;
     RectifyResult result = {};
-    ctx->orientationCode = 0;
+    ctx->rectifiedDegrees = 0;
     if (!ctx->rescaleFlag) {  // all valid
         tables ? caliRectifyMapsDist(args, &result) : caliRectifyMapsPlain(args, &result);
         return;
@@ -101,8 +100,7 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
     const float scale = static_cast<float>(args.mainW) / static_cast<float>(args.workW);
     kxBuildWarpMaps(args.mainMapX, args.mainMapY, args.rectW, args.rectH, scale, ctx->warpX.data(), ctx->warpY.data(),
                     args.workW, args.workH);
-    // In degrees until kxDepthSetImageDegree makes a quarter turn of it.
-    ctx->orientationCode = static_cast<int32_t>(result.rectAngle + 0.5f);
+    ctx->rectifiedDegrees = static_cast<int32_t>(result.rectAngle + 0.5f);
 }
 
 }  // namespace
@@ -151,8 +149,8 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
     kxDepthWaitForJob(ctx);
     ctx->jobWidth = ctx->jobHeight = 0;  // until the image degree is set
     return guarded([&]() -> uint32_t {
-        const RectifyParams params = {kRectifyCode, mainCamWidth, mainCamHeight, mainScale,
-                                      auxCamWidth,  auxCamHeight, auxScale,      {extra[0], extra[1], extra[2]}};
+        const RectifyParams params = {kCalibFloatCount, mainCamWidth, mainCamHeight, mainScale,
+                                      auxCamWidth, auxCamHeight, auxScale, {extra[0], extra[1], extra[2]}};
         RectifyCalib calib;
         caliPrepareRectCalib(ctx->camera, params, &calib);
         setWorkSize(ctx);
@@ -180,16 +178,16 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
 
 void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees) {
     kxDepthWaitForJob(ctx);
-    int code = 0;
+    int turns = 0;
     if (degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270) {
-        code = degrees / 90;
+        turns = degrees / 90;
     } else {
-        const int64_t d = (int64_t(degrees) - ctx->orientationCode) % 360;
+        const int64_t d = (int64_t(degrees) - ctx->rectifiedDegrees) % 360;
         int64_t best = d;
         for (int i = 1; i < 4; ++i)
-            if (std::abs(d - 90 * i) < best) best = std::abs(d - 90 * i), code = i;
+            if (std::abs(d - 90 * i) < best) best = std::abs(d - 90 * i), turns = i;
     }
-    ctx->orientationCode = code;
+    ctx->quarterTurns = turns;
     ctx->jobWidth = ctx->rectifiedWidth;
     ctx->jobHeight = ctx->rectifiedHeight;
     ctx->mainWorkColour.width = ctx->jobWidth;

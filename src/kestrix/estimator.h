@@ -58,7 +58,8 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t code, int32_t mainCamWi
                             int32_t auxCamWidth, int32_t auxCamHeight, const float* extra, float mainScale,
                             float auxScale);
 
-// How the frames are turned. After every kxDepthSetCaliData.
+// By how many degrees to turn the frames clockwise until the two cameras lie side by side. After every
+// kxDepthSetCaliData.
 void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees);
 
 // Copies the faces for the jobs to come.

@@ -45,10 +45,10 @@ bool rectify(KxDepthContext* ctx) {
     if (ctx->mode == 1) ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
 
     kxBuildRectifyMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), ctx->mainJobX.data(), ctx->mainJobY.data(), width,
-                       height, ctx->jobWidth, ctx->jobHeight, &ctx->mainHomography, ctx->orientationCode, 1, 1, 1, 1);
+                       height, ctx->jobWidth, ctx->jobHeight, &ctx->mainHomography, ctx->quarterTurns, 1, 1, 1, 1);
     const float auxScale = 1 / ctx->auxScale;
     kxBuildRectifyMaps(ctx->auxBaseX.data(), ctx->auxBaseY.data(), ctx->auxJobX.data(), ctx->auxJobY.data(), width,
-                       height, ctx->jobWidth, ctx->jobHeight, &ctx->auxHomography, ctx->orientationCode, 1, 1, auxScale,
+                       height, ctx->jobWidth, ctx->jobHeight, &ctx->auxHomography, ctx->quarterTurns, 1, 1, auxScale,
                        auxScale);
     if (setSearchRange(ctx) || ctx->mode != 0) return true;
     ctx->rectifyFlag = 1;
@@ -68,7 +68,7 @@ void prepareJob(KxDepthContext* ctx) {
     KxJobInput& job = ctx->job;
     job.disparityMin = ctx->disparityMin;
     job.disparityMax = ctx->disparityMax;
-    job.orientationCode = ctx->orientationCode;
+    job.quarterTurns = ctx->quarterTurns;
     job.mode = ctx->mode;
     job.shiftX = ctx->launchPosition.x - ctx->mapFramePosition.x;
     job.shiftY = ctx->launchPosition.y - ctx->mapFramePosition.y;
@@ -156,7 +156,7 @@ void kxDepthWaitForJob(KxDepthContext* ctx) {
 
 void kxDepthPrepareStrides(KxDepthContext* ctx) {
     const uint32_t format = ctx->mainInput->format;
-    const bool kept = format == PIXFMT_BGR24 || format == PIXFMT_RGB24 || format == PIXFMT_GRAY;
+    const bool kept = isRgb24(format) || format == PIXFMT_GRAY;
     ImageDesc& image = ctx->mainWorkColour;
     image.format = kept ? format : uint32_t(PIXFMT_YUV24);
     image.pitch[0] = (format == PIXFMT_GRAY ? 1 : 3) * image.width;

@@ -10,8 +10,6 @@
 
 namespace {
 
-bool isColour(uint32_t format) { return format == PIXFMT_BGR24 || format == PIXFMT_RGB24; }
-
 // Truncates into low .. high; NaN gives low.
 inline int clampedPosition(float at, float low, float high) {
     at = at > low ? at : low;
@@ -45,12 +43,12 @@ inline int boxSum(const uint8_t* p, int64_t pitch, int step) { return p[0] + p[s
 
 }  // namespace
 
-bool kxCanRemap(uint32_t format) { return isColour(format) || isFilmFormat(format) || format == PIXFMT_GRAY; }
+bool kxCanRemap(uint32_t format) { return isRgb24(format) || isFilmFormat(format) || format == PIXFMT_GRAY; }
 
 void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t height, const float* tableX,
                   const float* tableY, int32_t, ParallelEngine*) {
     const int64_t count = int64_t(width) * height, pitch = src->pitch[0];
-    const bool colour = isColour(src->format);
+    const bool colour = isRgb24(src->format);
     if (!kxCanRemap(src->format)) return;
     if (src->width < 4 || src->height < 4) {
         std::memset(dst, 0, count);
@@ -98,7 +96,7 @@ void kxRemapImage(const ImageDesc* src, ImageDesc* dst, const float* tableX, con
             const float top = p[0] + fx * (p[1] - p[0]), bottom = q[0] + fx * (q[1] - q[0]);
             *out = clampToByte(static_cast<int>(std::floor(top + fy * (bottom - top) + 0.5)));
         });
-    } else if (isColour(format)) {
+    } else if (isRgb24(format)) {
         each(3, [&](uint8_t* out, int x, int y, float, float) {
             const uint8_t* p = src->plane[0] + y * pitch + 3 * x;
             for (int k = 0; k < 3; ++k) out[k] = static_cast<uint8_t>(boxSum(p + k, pitch, 3) >> 2);

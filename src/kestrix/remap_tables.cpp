@@ -109,10 +109,10 @@ void kxApplyHomographyToMapsAll(const float* baseX, const float* baseY, float* j
 }
 
 void kxBuildRectifyMaps(const float* baseX, const float* baseY, float* jobX, float* jobY, int32_t bw, int32_t bh,
-                        int32_t ow, int32_t oh, KxMatrix3* H, int32_t orientation, float a, float b, float sx,
+                        int32_t ow, int32_t oh, KxMatrix3* H, int32_t quarterTurns, float a, float b, float sx,
                         float sy) {
     // Turned by a quarter, the homography and the scales see x and y exchanged.
-    const bool turned = orientation == 1 || orientation == 3;
+    const bool turned = quarterTurns == 1 || quarterTurns == 3;
     KxMatrix3 swap = KxMatrix3::Identity();
     if (turned) swap << 0, 1, 0, 1, 0, 0, 0, 0, 1;
     const int cx = (turned ? oh : ow) / 2, cy = (turned ? ow : oh) / 2;

@@ -16,7 +16,7 @@ void kxBuildWarpMaps(const float* baseX, const float* baseY, int32_t bw, int32_t
 // Fills job tables (ow x oh) from base tables (bw x bh). H, a view's rectifying homography, becomes the whole way from
 // a base pixel to its job pixel. (a, b) scales about the job image's centre, (sx, sy) about the rectified image's.
 void kxBuildRectifyMaps(const float* baseX, const float* baseY, float* jobX, float* jobY, int32_t bw, int32_t bh,
-                        int32_t ow, int32_t oh, KxMatrix3* H, int32_t orientation, float a, float b, float sx,
+                        int32_t ow, int32_t oh, KxMatrix3* H, int32_t quarterTurns, float a, float b, float sx,
                         float sy);
 
 // The same with D, the way from a job pixel to its base pixel, given: 9 doubles, row by row.

@@ -4,7 +4,6 @@
 #include <new>
 
 #include "nets/runner_types.h"
-#include "platform/mcv/resize_stepped.h"
 #include "platform/status.h"
 
 namespace {
@@ -101,32 +100,4 @@ uint32_t netRunnerPrepareWorkImage(NetRunner* runner, const uint8_t* data, int32
     for (int32_t y = 0; y < runner->height; ++y)
         std::copy_n(data + size_t(y) * size_t(pitch), runner->width, runner->priorMask.data() + y * runner->width);
     return QVX_OK;
-}
-
-int32_t netRunnerPrepareBgrInput(MHandle memory, const uint8_t* src, int32_t srcWidth, int32_t srcHeight, uint8_t* dst,
-                                 int32_t dstWidth, int32_t dstHeight) {
-    const ImageDesc from = {PIXFMT_BGR24, srcWidth, srcHeight, {const_cast<uint8_t*>(src)}, {3 * srcWidth}};
-    ImageDesc to = {PIXFMT_BGR24, dstWidth, dstHeight, {dst}, {3 * dstWidth}};
-    return int32_t(netRunnerCopyBgrImage(memory, &from, &to, nullptr));
-}
-
-uint32_t netRunnerCopyBgrImage(MHandle memory, const ImageDesc* src, ImageDesc* dst, const FaceRect* crop) {
-    if (src->format != PIXFMT_BGR24 || dst->format != PIXFMT_BGR24) return QVX_BAD_ARGUMENT;
-    if (!crop && src->width == dst->width && src->height == dst->height) {
-        for (int32_t y = 0; y < src->height; ++y)
-            std::copy_n(src->plane[0] + size_t(y) * src->pitch[0], size_t(3) * src->width,
-                        dst->plane[0] + size_t(y) * dst->pitch[0]);
-        return QVX_OK;
-    }
-    const FaceRect all = {0, 0, src->width, src->height}, part = crop ? *crop : all;
-    const int32_t left = std::max(part.left, 0), right = std::min(part.right, src->width);
-    const int32_t top = std::max(part.top, 0), bottom = std::min(part.bottom, src->height);
-    if (left >= right || top >= bottom || dst->width < 1) return QVX_BAD_ARGUMENT;
-    return guarded([&]() -> uint32_t {
-        const int32_t lineBytes = 16 * dst->width;
-        const Buffer<uint8_t> line(size_t(lineBytes), memory);
-        return uint32_t(mcvResizeBGR24(
-            line.data(), lineBytes, src->plane[0] + size_t(top) * src->pitch[0] + size_t(3) * left, right - left,
-            bottom - top, src->pitch[0], dst->plane[0], dst->width, dst->height, dst->pitch[0]));
-    });
 }

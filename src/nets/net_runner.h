@@ -75,11 +75,6 @@ uint32_t netRunnerRunVideo(NetRunner* runner, const uint8_t* image, int32_t imag
 
 uint32_t netRunnerFillRegionMask(const FaceRect* rects, int32_t width, int32_t height, int32_t count, uint8_t* mask);
 
-// Bring a BGR24 image, or a part of it, to another size.
-int32_t netRunnerPrepareBgrInput(MHandle memory, const uint8_t* src, int32_t srcWidth, int32_t srcHeight, uint8_t* dst,
-                                 int32_t dstWidth, int32_t dstHeight);
-uint32_t netRunnerCopyBgrImage(MHandle memory, const ImageDesc* src, ImageDesc* dst, const FaceRect* crop);
-
 // Loader of the video network, on the CPU.
 uint32_t mcLoadCpuSegNet(NetRunner* runner);
 NetLoader mcGetCpuSegNetLoader();

@@ -68,7 +68,7 @@ uint32_t superNetDetectorDestroy(MHandle memory, SuperNetDetector** detector) {
 }
 
 uint32_t superNetDetectorSetFlag(SuperNetDetector* detector, uint8_t code) {
-    detector->orientation = code;
+    detector->turnCode = code;
     return QVX_OK;
 }
 
@@ -180,11 +180,11 @@ uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const I
     const int run = ++detector->runCounter & 7;
     detector->found = false;
     detector->history[run] = 0;
-    if (!isRightAngle(detector->orientation)) return QVX_OK;
+    if (!isRightAngle(detector->turnCode)) return QVX_OK;
     return guarded([&]() -> uint32_t {
         SuperNetCLRecord& network = *detector->network;
         uint32_t status =
-            mcSuperNetCLPrepareInput(detector->orientation, image, &network.inputImage, detector->imageTransform);
+            mcSuperNetCLPrepareInput(detector->turnCode, image, &network.inputImage, detector->imageTransform);
         if (status != QVX_OK) return status;
         status = mcSuperNetCLForward(&network);
         keepMainSubjects(&network.candidates, network.overlapThreshold);

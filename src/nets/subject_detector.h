@@ -38,7 +38,7 @@ struct SuperNetDetector {
     MHandle memory = nullptr;
     SuperNetCLRecord* network = nullptr;
     float imageTransform[6] = {};  // from network input to picture, in pixels
-    uint8_t orientation = 3;
+    uint8_t turnCode = 3;  // 3 to 6, see superNetDetectorSetFlag
 
     // Of the last run that found something, and of the last eight runs.
     FaceRect lastBox = {};
@@ -64,7 +64,7 @@ uint32_t mcSuperNetCLCreate(MHandle memory, SuperNetDetector* detector, float ob
                             float overlapThreshold);
 uint32_t mcSuperNetCLDestroy(MHandle memory, SuperNetDetector* detector);
 // Turns and shrinks the picture into the middle of a gray square; transformOut leads back.
-uint32_t mcSuperNetCLPrepareInput(uint8_t orientation, const ImageDesc* src, ImageDesc* dst, float transformOut[6]);
+uint32_t mcSuperNetCLPrepareInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]);
 // Runs the network on its input image and collects the candidates of all heads.
 uint32_t mcSuperNetCLForward(SuperNetCLRecord* record);
 // Adds what one head found, to at most 91 candidates.

@@ -58,13 +58,12 @@ void superNetInvertAffine(const float m[6], float out[6]) {
     std::transform(inverse, inverse + 6, out, [](double v) { return float(v); });
 }
 
-uint32_t mcSuperNetCLPrepareInput(uint8_t orientation, const ImageDesc* src, ImageDesc* dst, float transformOut[6]) {
-    if (dst->format != PIXFMT_BGR24 && dst->format != PIXFMT_RGB24) return QVX_UNSUPPORTED;
+uint32_t mcSuperNetCLPrepareInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]) {
+    if (!isRgb24(dst->format)) return QVX_UNSUPPORTED;
     if (src->width < 1 || src->height < 1) return QVX_BAD_ARGUMENT;
-    const float turns[] = {0, 1, 3, 2};  // of the codes 3 to 6
-    const bool isTurn = orientation >= 3 && orientation <= 6;
+    const bool isTurn = turnCode >= 3 && turnCode <= 6;
     float forward[6];
-    fitInto(float(dst->width), isTurn ? turns[orientation - 3] : 0, *src, forward);
+    fitInto(float(dst->width), isTurn ? float(uprightAngle(turnCode - 2u) / 90) : 0, *src, forward);
     if (!isTurn) forward[0] = forward[1] = forward[3] = forward[4] = 0;
     superNetInvertAffine(forward, transformOut);
 

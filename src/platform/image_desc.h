@@ -40,6 +40,7 @@ bool hasPlanes(const ImageDesc& image);
 void imgCompleteChromaRows(const ImageDesc& image);
 
 inline bool isSemiPlanar420(uint32_t format) { return format == PIXFMT_NV12 || format == PIXFMT_NV21; }
+inline bool isRgb24(uint32_t format) { return format == PIXFMT_BGR24 || format == PIXFMT_RGB24; }  // in either order
 
 // Fills out with the planes of one new block (pitch: the width rounded up to a multiple of 4; not cleared).
 // Release it with MMemFree(memory, out->plane[0]). NV12, NV21, I420, YV12 and gray; 0, 3 or 4.

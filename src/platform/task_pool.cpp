@@ -13,15 +13,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
 #include <exception>
 #include <iterator>
 #include <mutex>
 #include <new>
-#include <string>
-
-const char* parallelEngineCpuFolder = "/sys/devices/system/cpu";
 
 namespace {
 
@@ -115,9 +111,7 @@ struct ParallelEngine {
     Worker workers[kMaxWorkers];
     uint32_t threadCount = 0;
     MHandle memory = nullptr;
-    uint32_t cpuSlots = 0;
-    bool cpusForced = false;
-    bool savedOnline[kMaxWorkers] = {};
+    ForcedCpus forcedCpus;
     uint32_t nextId = 0;
     const pid_t process = getpid();
 
@@ -209,17 +203,6 @@ void stopAndFree(ParallelEngine* pool) {
     parallelEngineFree(memory, pool);
 }
 
-std::string onlineFile(uint32_t cpu) {
-    return std::string(parallelEngineCpuFolder) + "/cpu" + std::to_string(cpu) + "/online";
-}
-
-bool writeOnline(uint32_t cpu, bool online) {
-    std::FILE* file = std::fopen(onlineFile(cpu).c_str(), "wt");
-    if (!file) return false;
-    const bool written = std::fputc(online ? '1' : '0', file) != EOF;
-    return std::fclose(file) == 0 && written;
-}
-
 }  // namespace
 
 ParallelEngine* parallelEngineCreate(MHandle memory, uint32_t threads) {
@@ -227,9 +210,8 @@ ParallelEngine* parallelEngineCreate(MHandle memory, uint32_t threads) {
     if (!block) return nullptr;
     ParallelEngine* pool = new (block) ParallelEngine;
     pool->memory = memory;
-    pool->cpuSlots = std::min(cpus(_SC_NPROCESSORS_CONF), kMaxWorkers);
     const uint32_t wanted =
-        std::min(threads ? std::min(threads, pool->cpuSlots) : cpus(_SC_NPROCESSORS_ONLN), kMaxWorkers);
+        std::min(threads ? std::min(threads, cpus(_SC_NPROCESSORS_CONF)) : cpus(_SC_NPROCESSORS_ONLN), kMaxWorkers);
     const SignalsBlocked inWorkers;
     for (uint32_t i = 0; i < wanted; ++i) {
         Worker& worker = pool->workers[i];
@@ -283,6 +265,8 @@ uint32_t parallelEngineThreadCount(ParallelEngine* pool) {
     return pool ? pool->threadCount : 0;
 }
 
+ForcedCpus& parallelEngineForcedCpus(ParallelEngine* pool) { return pool->forcedCpus; }
+
 void detail::runBandsOn(ParallelEngine* pool, int count, void (*band)(void*, int), void* body) {
     if (pool->inChild()) {
         for (int i = 0; i < count; ++i) band(body, i);
@@ -334,29 +318,4 @@ void detail::runBandsOn(ParallelEngine* pool, int count, void (*band)(void*, int
         pool->taskDone.wait(lock, ended);
     }
     if (job.error) std::rethrow_exception(job.error);
-}
-
-void parallelEngineForceCpusOnline(ParallelEngine* pool) {
-    bool states[kMaxWorkers] = {};
-    for (uint32_t i = 0; i < pool->cpuSlots; ++i) {
-        std::FILE* file = std::fopen(onlineFile(i).c_str(), "rt");
-        if (!file) return;
-        const int state = std::fgetc(file);
-        std::fclose(file);
-        if (state == EOF) return;
-        states[i] = state != '0';
-    }
-    std::copy(std::begin(states), std::end(states), pool->savedOnline);
-    for (uint32_t i = 0; i < pool->cpuSlots; ++i) {
-        if (states[i]) continue;
-        pool->cpusForced = true;
-        if (!writeOnline(i, true)) return;
-    }
-}
-
-void parallelEngineRestoreCpus(ParallelEngine* pool) {
-    if (!pool->cpusForced) return;
-    pool->cpusForced = false;
-    for (uint32_t i = 0; i < pool->cpuSlots; ++i)
-        if (!writeOnline(i, pool->savedOnline[i])) return;
 }

@@ -27,11 +27,12 @@ int32_t parallelEngineWaitTask(ParallelEngine* pool, uint32_t id);
 
 uint32_t parallelEngineThreadCount(ParallelEngine* pool);
 
-// Brings offline CPUs online while an object that owns the pool is alive; restoring puts them back.
-void parallelEngineForceCpusOnline(ParallelEngine* pool);
-void parallelEngineRestoreCpus(ParallelEngine* pool);
-// The folder that holds cpu0, cpu1, ...; tests point it elsewhere.
-extern const char* parallelEngineCpuFolder;
+// What optional/forced_cpus.h remembers in the pool.
+struct ForcedCpus {
+    bool forced = false;
+    bool wereOnline[16] = {};
+};
+ForcedCpus& parallelEngineForcedCpus(ParallelEngine* pool);
 
 struct TaskPoolDeleter {
     void operator()(ParallelEngine* pool) const { parallelEngineDestroy(pool); }

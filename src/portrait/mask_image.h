@@ -23,7 +23,8 @@ uint32_t pmaskCopyPlane(const uint8_t* src, uint32_t elementsPerRow, int32_t row
                         int32_t bytesPerElement, uint8_t* dst, int32_t dstPitch);
 
 // Brings a picture upright by its orientation code: 2 transposes, 3 turns counter-clockwise, 4 flips upside down, all
-// others copy. inverse undoes it. src and dst may be the same memory.
+// others copy. So 2 and 4 also mirror it, which is all the same to a network that looks for people. inverse undoes it.
+// src and dst may be the same memory.
 uint32_t pmaskRotateImage(MHandle memory, const uint8_t* src, int32_t width, int32_t height, int32_t srcPitch,
                           int32_t bytesPerPixel, uint8_t* dst, int32_t dstPitch, uint32_t orientationCode, int inverse);
 // Gray and BGR24. The size of dst is the caller's business.

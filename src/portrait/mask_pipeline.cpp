@@ -30,9 +30,9 @@ struct LocalImage {
 };
 
 // The box as it lies in the turned picture, whose side is `size`.
-FaceRect turned(const FaceRect& r, uint32_t orientation, int32_t size) {
+FaceRect turned(const FaceRect& r, uint32_t orientationCode, int32_t size) {
     const auto [l, t, right, b] = r;
-    switch (orientation) {
+    switch (orientationCode) {
         case 2: return {std::min(t, b), std::min(l, right), std::max(t, b), std::max(l, right)};
         case 3:
             return {std::min(t, b), std::min(size - l, size - right), std::max(t, b), std::max(size - l, size - right)};
@@ -60,12 +60,12 @@ uint32_t fillWorkMask(PortraitMaskContext& context, const ImageDesc& netOutput) 
 }
 
 uint32_t runNet(PortraitMaskContext& context, const ImageDesc& input, const PortraitNetParam& param,
-                uint32_t orientation, const PortraitFaceInfo& faces, const ImageDesc* premask) {
+                uint32_t orientationCode, const PortraitFaceInfo& faces, const ImageDesc* premask) {
     const MHandle memory = context.memory;
     context.inputWidth = input.width;
     context.inputHeight = input.height;
     context.inputFormat = input.format;
-    context.orientation = orientation;
+    context.orientationCode = orientationCode;
     context.workWidth = input.width >> context.scaleShift & ~3;
     context.workHeight = input.height >> context.scaleShift & ~3;
     uint32_t status = pmaskAllocImage(memory, context.workWidth, context.workHeight, PIXFMT_GRAY, &context.workMask);
@@ -95,8 +95,8 @@ uint32_t runNet(PortraitMaskContext& context, const ImageDesc& input, const Port
     }
     if ((status = fillNetInput(context, input, netInput.desc))) return status;
     RegionList regions = {std::max(faces.faceCount, 0), boxes.data()};
-    status = pmaskRotateAndRunNet(memory, context.runner, &netInput.desc, orientation, premask ? &hint.desc : nullptr,
-                                  &regions, &netOutput.desc, nullptr);
+    status = pmaskRotateAndRunNet(memory, context.runner, &netInput.desc, orientationCode,
+                                  premask ? &hint.desc : nullptr, &regions, &netOutput.desc, nullptr);
     if (status != QVX_OK) return status;
 
     if ((status = pmaskAllocImageLike(memory, &netOutput.desc, &context.netMask))) return status;
@@ -161,14 +161,14 @@ uint32_t pmaskCreateNet(PortraitMaskContext* context, const PortraitNetParam* pa
 }
 
 uint32_t pmaskRunNet(PortraitMaskContext* context, const ImageDesc* input, const PortraitNetParam* param,
-                     uint32_t orientation, const PortraitFaceInfo* faces, const ImageDesc* premask) {
+                     uint32_t orientationCode, const PortraitFaceInfo* faces, const ImageDesc* premask) {
     if (!context || !input || !param || !param->loader || !faces || (faces->faceCount >= 1 && !faces->faces) ||
         (input->format != PIXFMT_NV21 && input->format != PIXFMT_BGR24))
         return QVX_BAD_ARGUMENT;
-    return maskStage([&] { return runNet(*context, *input, *param, orientation, *faces, premask); });
+    return maskStage([&] { return runNet(*context, *input, *param, orientationCode, *faces, premask); });
 }
 
-uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netInput, uint32_t orientation,
+uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netInput, uint32_t orientationCode,
                               const ImageDesc* premask, RegionList* regions, ImageDesc* netOutput, ImageDesc* rawCopy) {
     if (!netInput || !netOutput || !netInput->plane[0] || !netOutput->plane[0] || netInput->width != netOutput->width ||
         netInput->height != netOutput->height)
@@ -176,11 +176,11 @@ uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netI
     LocalImage turnedInput(memory), turnedOutput(memory), turnedPremask(memory);
     ImageDesc *in = netInput, *out = netOutput;
     uint32_t status;
-    if (orientation >= 2) {
-        if (orientation > 4 || !regions || !regions->rects) return QVX_BAD_ARGUMENT;
+    if (orientationCode >= 2) {
+        if (orientationCode > 4 || !regions || !regions->rects) return QVX_BAD_ARGUMENT;
         const auto turn = [&](const ImageDesc* from, LocalImage& to) -> uint32_t {
             const uint32_t allocated = pmaskAllocImageLike(memory, from, &to.desc);
-            return allocated != QVX_OK ? allocated : pmaskRotateImageDesc(memory, from, &to.desc, orientation, 0);
+            return allocated != QVX_OK ? allocated : pmaskRotateImageDesc(memory, from, &to.desc, orientationCode, 0);
         };
         if ((status = turn(netInput, turnedInput))) return status;
         if ((status = pmaskAllocImageLike(memory, netOutput, &turnedOutput.desc))) return status;
@@ -189,7 +189,7 @@ uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netI
         out = &turnedOutput.desc;
         if (premask) premask = &turnedPremask.desc;
         for (int32_t i = 0; i < regions->count; ++i)
-            regions->rects[i] = turned(regions->rects[i], orientation, netInput->height);
+            regions->rects[i] = turned(regions->rects[i], orientationCode, netInput->height);
     }
     netRunnerSetThreadNum(runner, kNetThreads);
     if ((status = netRunnerSetRegions(runner, regions))) return status;
@@ -197,7 +197,7 @@ uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netI
     status = uint32_t(netRunnerRun(runner, in->plane[0], in->pitch[0], out->plane[0], out->pitch[0]));
     if (status != QVX_OK) return status;
     if (rawCopy && (status = pmaskCopyImage(out, rawCopy))) return status;
-    return orientation >= 2 ? pmaskRotateImageDesc(memory, out, netOutput, orientation, 1) : uint32_t(QVX_OK);
+    return orientationCode >= 2 ? pmaskRotateImageDesc(memory, out, netOutput, orientationCode, 1) : uint32_t(QVX_OK);
 }
 
 uint32_t pmaskSetGuideImage(PortraitMaskContext* context, const ImageDesc* input) {
@@ -242,14 +242,14 @@ uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint3
         }
         if (!byProfile) return;
         if (mode < 5 || !context->premask.plane[0]) check(QVX_BAD_ARGUMENT);
-        check(pmaskRefineByProfile(memory, pool, context->orientation, &context->netMask, outMask, &context->premask,
-                                   outMask));
+        check(pmaskRefineByProfile(memory, pool, context->orientationCode, &context->netMask, outMask,
+                                   &context->premask, outMask));
         pmaskInvert(outMask);
     });
 }
 
-uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientation, const PortraitFaceInfo& faces,
-                    ImageDesc* mask) {
+uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientationCode,
+                    const PortraitFaceInfo& faces, ImageDesc* mask) {
     const PortraitNetParam net = {kPhotoPersonNet, mcGetClSegNetLoader()};
     uint32_t status = QVX_OK;
     if (!context) {
@@ -258,7 +258,7 @@ uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orie
         context.reset(made);
         if (status == QVX_OK) status = pmaskCreateNet(made, &net, nullptr);
     }
-    if (status == QVX_OK) status = pmaskRunNet(context.get(), &photo, &net, orientation, &faces, nullptr);
+    if (status == QVX_OK) status = pmaskRunNet(context.get(), &photo, &net, orientationCode, &faces, nullptr);
     if (status == QVX_OK) status = pmaskSetGuideImage(context.get(), &photo);
     if (status == QVX_OK) status = pmaskRefine(context.get(), &photo, 2, 0, mask);
     if (status != QVX_OK) context.reset();

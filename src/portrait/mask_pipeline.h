@@ -2,10 +2,10 @@
 // until its edges are those of the photograph.
 //
 //     PortraitMaskContext* context = nullptr;
-//     PortraitNetParam net = {35, mcGetClSegNetLoader()};
+//     PortraitNetParam net = {kPhotoPersonNet, mcGetClSegNetLoader()};
 //     pmaskCreate(nullptr, &context);
 //     pmaskCreateNet(context, &net, nullptr);
-//     pmaskRunNet(context, photo, &net, orientation, &faces, nullptr);
+//     pmaskRunNet(context, photo, &net, orientationCode, &faces, nullptr);
 //     pmaskSetGuideImage(context, photo);
 //     pmaskRefine(context, photo, 2, 0, mask);  // reports what went wrong before, too
 //     pmaskDestroy(&context);
@@ -32,7 +32,7 @@ struct PortraitMaskContext {
     Buffer<int32_t> points;   // x, y of the landmarks at the working size
 
     // The photograph that the network saw.
-    uint32_t inputFormat = 0, orientation = 0;
+    uint32_t inputFormat = 0, orientationCode = 0;
     int32_t inputWidth = 0, inputHeight = 0;
 
     uint32_t scaleShift = 1;  // the working size is the input's divided by 2^this, in multiples of 4
@@ -57,13 +57,13 @@ void pmaskDestroy(PortraitMaskContext** context);
 // runner may be null. A context has one network.
 uint32_t pmaskCreateNet(PortraitMaskContext* context, const PortraitNetParam* param, NetRunner** runner);
 
-// input: NV21 or BGR24. orientation: of the first face, as pmaskRotateImage takes it; above 4 answers 2. At most 10
+// input: NV21 or BGR24. orientationCode: of the first face, as pmaskRotateImage takes it; above 4 answers 2. At most 10
 // faces. premask: a gray hint of any size, or null.
 uint32_t pmaskRunNet(PortraitMaskContext* context, const ImageDesc* input, const PortraitNetParam* param,
-                     uint32_t orientation, const PortraitFaceInfo* faces, const ImageDesc* premask);
+                     uint32_t orientationCode, const PortraitFaceInfo* faces, const ImageDesc* premask);
 // One run on images of the network's size. The boxes of the regions are turned in place. rawCopy may be null; it gets
 // the answer before that is turned back.
-uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netInput, uint32_t orientation,
+uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netInput, uint32_t orientationCode,
                               const ImageDesc* premask, RegionList* regions, ImageDesc* netOutput, ImageDesc* rawCopy);
 
 // Once the network has run.
@@ -83,5 +83,5 @@ using PortraitMask = std::unique_ptr<PortraitMaskContext, PortraitMaskDeleter>;
 
 // All of it for one photograph, with the network that the library carries. The context is made here when it is missing.
 // Keep it for the next photograph: that finds the network loaded and warm memory.
-uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientation, const PortraitFaceInfo& faces,
-                    ImageDesc* mask);
+uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientationCode,
+                    const PortraitFaceInfo& faces, ImageDesc* mask);

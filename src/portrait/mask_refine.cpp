@@ -20,22 +20,6 @@ int32_t shareOf(const ImageDesc& image, double share) {
     return int32_t(share * std::min(image.width, image.height) + 0.5);
 }
 
-// The tv library's view of an image; an empty matrix for a format that it can't see.
-tv::Mat matOf(const ImageDesc& image) {
-    int type;
-    switch (image.format) {
-        case PIXFMT_BGR24: type = tv::makeType(tv::kU8, 3); break;
-        case PIXFMT_BGRA32: type = tv::makeType(tv::kU8, 4); break;
-        case PIXFMT_I444:
-        case PIXFMT_GRAY:
-        case PIXFMT_NV12:
-        case PIXFMT_NV21: type = tv::makeType(tv::kU8, 1); break;
-        case 0xC02: type = tv::makeType(tv::kU16, 1); break;
-        default: return {};
-    }
-    return tv::Mat(image.height, image.width, type, image.plane[0], image.pitch[0]);
-}
-
 // Smooths the image in place, but lets no pixel fall.
 void growBackground(MHandle memory, ParallelEngine* pool, ImageDesc& image, int32_t rx, int32_t ry) {
     ScratchMask before(memory, image.width, image.height);
@@ -82,6 +66,21 @@ uint32_t refineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* input
 
 }  // namespace
 
+tv::Mat matOf(const ImageDesc& image) {
+    int type;
+    switch (image.format) {
+        case PIXFMT_BGR24: type = tv::makeType(tv::kU8, 3); break;
+        case PIXFMT_BGRA32: type = tv::makeType(tv::kU8, 4); break;
+        case PIXFMT_I444:
+        case PIXFMT_GRAY:
+        case PIXFMT_NV12:
+        case PIXFMT_NV21: type = tv::makeType(tv::kU8, 1); break;
+        case 0xC02: type = tv::makeType(tv::kU16, 1); break;
+        default: return {};
+    }
+    return tv::Mat(image.height, image.width, type, image.plane[0], image.pitch[0]);
+}
+
 uint32_t pmaskRefineCoarse(MHandle memory, ParallelEngine* pool, const ImageDesc* guide, const ImageDesc* workMask,
                            ImageDesc* out) {
     return steps([&] {
@@ -120,16 +119,6 @@ ColourGuide::ColourGuide(MHandle memory, const ImageDesc& photo) : desc(photo) {
     pixels_ = Buffer<uint8_t>(size_t(photo.width) * size_t(photo.height) * 3, memory);
     desc = {PIXFMT_BGR24, photo.width, photo.height, {pixels_.data()}, {3 * photo.width}};
     check(pmaskYuvToBgr(&photo, &desc));
-}
-
-void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* dst, int32_t radius, int32_t scale,
-                       double eps) {
-    const tv::Mat g = matOf(*guide);
-    tv::Mat result = matOf(*dst);
-    const auto filter =
-        scale == 1 ? tv::createGuidedFilter(g, radius, eps)
-                   : tv::createFastGuidedFilter(g, (radius + scale - 1) / scale * scale, scale, eps * 255 * 255);
-    filter->filter(matOf(*src), result, -1);
 }
 
 uint32_t pmaskDomainTransform(ParallelEngine* pool, ImageDesc* image, uint32_t iterations, float sigmaS, float sigmaR) {

@@ -5,6 +5,7 @@
 
 #include "platform/task_pool.h"
 #include "portrait/mask_image.h"
+#include "tv/mat.h"
 
 // All three images have the working size; the guide is BGR24.
 uint32_t pmaskRefineCoarse(MHandle memory, ParallelEngine* pool, const ImageDesc* guide, const ImageDesc* workMask,
@@ -18,10 +19,8 @@ uint32_t pmaskRefineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* 
 uint32_t refineFineInverted(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
                             const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag);
 
-// Smooths src along the edges of the guide into dst, which has the guide's size. eps counts in squares of the full
-// range, but for scale 1, where it counts squared levels. Throws tv::ErrorCode.
-void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* dst, int32_t radius, int32_t scale,
-                       double eps);
+// The tv library's view of an image; an empty matrix for a format that it can't see.
+tv::Mat matOf(const ImageDesc& image);
 
 // The median of each size x size window, in place. Throws tv::ErrorCode.
 void pmaskMedian(ImageDesc* mask, int32_t size);

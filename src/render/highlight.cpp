@@ -49,14 +49,14 @@ int32_t weightCap(uint32_t largestDisc) {
     return std::min(largestDisc ? int32_t(2147483647u / (largestDisc * 255u)) : 0, 32767);
 }
 
-void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level, int32_t intensity, cv::Mat& out) {
+void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t band, int32_t gain, cv::Mat& out) {
     const float brightness = float(std::max(sampledMean(pool, luma), 100)) / 100.0f - 1.0f;
-    const int32_t band = saturateToInt<int32_t>(float(255 * level) / (100.0f / (2.0f * brightness + 1.0f)));
+    const int32_t width = saturateToInt<int32_t>(float(255 * band) / (100.0f / (2.0f * brightness + 1.0f)));
 
     uint8_t table[256] = {};
-    for (int i = 0; i < 256 && band > 0; ++i) {
-        const int32_t share = (std::max(i + band - 255, 0) << 14) / band >> 7;  // 128 at white
-        table[i] = uint8_t((share * intensity) >> 7);
+    for (int i = 0; i < 256 && width > 0; ++i) {
+        const int32_t share = (std::max(i + width - 255, 0) << 14) / width >> 7;  // 128 at white
+        table[i] = uint8_t((share * gain) >> 7);
     }
     forRows(pool, luma.rows, [&](int y) {
         const uint8_t* p = luma.ptr(y);

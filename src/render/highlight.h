@@ -8,9 +8,9 @@
 
 #include "platform/task_pool.h"
 
-// 0 for all but the brightest pixels, rising to intensity at white. level: 0 to 5, how wide the band of bright
-// values is; a bright picture widens it.
-void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t level, int32_t intensity, cv::Mat& out);
+// 0 for all but the brightest pixels, rising to gain at white. band: 0 to 5, how wide the band of bright values is; a
+// bright picture widens it.
+void bokehHighlightMap(ParallelEngine* pool, const cv::Mat& luma, int32_t band, int32_t gain, cv::Mat& out);
 
 // How many times its weight a highlight counts: by ramp value (see BlurMap) and highlight value.
 using HighlightGains = std::array<std::array<uint8_t, 256>, 128>;

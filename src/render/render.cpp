@@ -59,8 +59,7 @@ uint32_t bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc*
     auto rgb = [](const ImageDesc* i) {
         return cv::Mat(i->height, i->width, CV_8UC3, i->plane[0], size_t(i->pitch[0]));
     };
-    auto isRgb = [](const ImageDesc* i) { return i->format == PIXFMT_BGR24 || i->format == PIXFMT_RGB24; };
-    if (isRgb(src) && isRgb(dst)) {
+    if (isRgb24(src->format) && isRgb24(dst->format)) {
         cv::Mat out = rgb(dst);
         if (src->format == dst->format)
             copyImage(pool, rgb(src), out);

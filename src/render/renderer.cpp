@@ -85,18 +85,17 @@ cv::Mat chromaOf(const ImageDesc& image) {
 }
 
 uint32_t bokehSetIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst) {
-    auto isRgb = [](uint32_t format) { return format == PIXFMT_BGR24 || format == PIXFMT_RGB24; };
     for (const ImageDesc* image : {src, static_cast<const ImageDesc*>(dst)})
-        if (!isSemiPlanar420(image->format) && !isRgb(image->format)) return QVX_UNSUPPORTED;
+        if (!isSemiPlanar420(image->format) && !isRgb24(image->format)) return QVX_UNSUPPORTED;
 
     r->src = *src;
-    if (isRgb(src->format)) {
+    if (isRgb24(src->format)) {
         r->ownSrc = std::make_unique<OwnedImage>(src->width, src->height);
         r->src = r->ownSrc->desc;
         (src->format == PIXFMT_BGR24 ? imgCvtBGR24ToNV21Bands : imgCvtRGB24ToNV21Bands)(r->pool, 8, src, &r->src);
     }
     r->dst = *dst;
-    if (isRgb(dst->format)) {
+    if (isRgb24(dst->format)) {
         r->ownDst = std::make_unique<OwnedImage>(dst->width, dst->height);
         r->dst = r->ownDst->desc;
     }

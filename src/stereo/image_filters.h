@@ -33,10 +33,3 @@ inline int mirrored(int i, int n) { return i >= 0 && i < n ? i : cv::borderInter
 cv::Mat_<int16_t> stereoSobelX16(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);
 // Mean of the (2 * radius + 1) squared window, truncated; edge pixels repeated.
 cv::Mat_<int16_t> stereoBoxMeanS16(ParallelEngine* pool, const cv::Mat_<int16_t>& src, int radius);
-
-// Half the size, smoothed with weights 1, 4, 6, 4, 1 in both directions; edge pixels repeated. The last column of an
-// even width is left out.
-cv::Mat_<uint8_t> stereoPyrDownGray(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);
-
-// channels: blue, green, red.
-cv::Mat_<uint8_t> stereoBgrToGray(const cv::Mat_<uint8_t> channels[3]);

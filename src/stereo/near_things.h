@@ -7,7 +7,7 @@
 #include "stereo/search_range.h"
 
 // An upper bound for the disparity of the nearest thing beyond the searched range, or 0 when there is none, or when it
-// lies above `most` (at most kMostDisparities). The views are equally large, with common rows. A thing counts from about 80 x 80
-// pixels on, and only if nothing within the range looks like it.
+// lies above `most` (at most kMostDisparities). The views are equally large, with common rows. A thing counts from
+// about 80 x 80 pixels on, and only if nothing within the range looks like it.
 int stereoFindNearerThing(ParallelEngine* pool, const cv::Mat_<uint8_t>& main, const cv::Mat_<uint8_t>& second,
                           const DisparityRange& searched, int most);

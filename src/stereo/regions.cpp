@@ -32,8 +32,8 @@ void addRow(const uint32_t* above, uint32_t* __restrict row, int count) {
 }
 
 // Sums up row-first regions whose arms are shortened by a few cells.
-// values(y, row) writes the row's values. use(y, first, end, words) gets the RegionSums of the columns [first, end) of
-// a row; it may change what values were made from.
+// values(y, row) writes the row's values. use(y, first, end, words) gets the words of a RegionSum for each of the
+// columns [first, end) of a row; it may change what values were made from.
 template <class Values, class Use>
 void sumRegions(ParallelEngine* pool, const SupportArms& arms, int shorten, const Values& values, const Use& use) {
     const int rows = arms.left.rows, cols = arms.left.cols;

@@ -54,7 +54,7 @@ inline Bytes entryNumbers(int i, int N) {
     return hn::Load(kTag, lanes);
 }
 
-// Lane l gets lane l - 1 (towardsLast) or l + 1; the free lane gets 255.
+// Lane l gets lane l - 1 (towards the last) or l + 1 (towards the first); the free lane gets 255.
 inline Bytes slideTowardsLast(Bytes v) {
     const Bytes ones = hn::Set(kTag, 255);  // bytes shift within 16 lanes: bring the other half's edge beside them
     return hn::CombineShiftRightBytes<15>(kTag, v, kLanes == 16 ? ones : hn::ConcatLowerLower(kTag, v, ones));

@@ -20,7 +20,7 @@ inline uint32_t wordAt(const void* p) {
 }
 
 struct DisparityFace {
-    uint32_t value;  // orientation code, 1 to 4
+    uint32_t value;  // face code
     FaceRect rect;
 };
 static_assert(sizeof(DisparityFace) == 20, "stored as it is");

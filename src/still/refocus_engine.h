@@ -26,12 +26,12 @@ struct CameraSetup {
 
 // What one capture leaves: its map, and the boxes that came with it, at the map's size.
 struct CaptureResult {
-    bool disparityReady = false;
+    bool disparityReady = false;  // since the first capture; without a map, renders then give the picture back
     cv::Mat disparity;  // 8 bits, 0 unknown
     int32_t disparityMin = 0, disparityMax = 0;
     int32_t disparityOffset = 0, disparityRange = 0;
     int32_t faceCount = 0;
-    uint32_t faceValues[16] = {};  // orientation codes 1 to 4
+    uint32_t faceValues[16] = {};  // face codes
     FaceRect faceRects[16] = {};
     int32_t extraCount = 0;
     uint32_t extraValues[10] = {};
@@ -84,8 +84,8 @@ struct RenderSettings {
 struct RefocusEngine {
     uint32_t mode = 0;  // QVX_FULL or QVX_RENDER_ONLY
 
-    // Pools. poolWide: row bands of the pipelines and the renderer. poolPairA: the bilateral solver's grid
-    // bands. poolSingle: the solver task.
+    // Pools. poolWide: row bands of the pipelines and the renderer. poolSingle: what goes on beside them, which is the
+    // search for the subject and the making of the bilateral solver. poolPairA: the row bands of that.
     TaskPool poolWide, poolPairA, poolSingle;
 
     CameraSetup camera;

@@ -16,6 +16,7 @@ constexpr int kLow = 64, kHigh = 192;  // where the range ends up
 uint32_t estimate(VideoEngine* engine) {
     KxDepthContext* estimator = engine->estimator.get();
     const int32_t status = kxDepthProcess(estimator, &engine->jobMain.desc, &engine->jobAux.desc, 0, 0.0f);
+    if (status < 0) return QVX_NO_MEMORY;
     if (status != 0) return static_cast<uint32_t>(status);
 
     DepthMap& map = engine->back;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr uint32_t kViewsDontMatch = 0x10002, kNoDepth = 0x10007;
-
 bool usable(const ImageDesc& main, const ImageDesc* aux) {
     auto hasLuma = [](const ImageDesc& image) { return isFilmFormat(image.format) || image.format == PIXFMT_GRAY; };
     return isFilmFormat(main.format) && (!aux || (hasLuma(*aux) && hasPlanes(*aux)));
@@ -240,7 +238,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
     });
     // Whatever went wrong, the viewer gets a picture.
     if (status != QVX_OK) bkvdCopyImage(engine->stripePool.get(), dst, main);
-    if (engine->depthState == 2) return kViewsDontMatch;
-    if (engine->front.spread == 0) return kNoDepth;
+    if (engine->depthState == 2) return QVX_VIDEO_NO_MATCH;  // the estimator couldn't rectify the views
+    if (engine->front.spread == 0) return QVX_VIDEO_NO_DEPTH;
     return status != QVX_OK ? status : engine->depthState;
 }

@@ -142,10 +142,9 @@ bool bkvdCanCopy(const ImageDesc& dst, const ImageDesc& src);
 void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* src);
 
 // Writes main into dst, blurred by depth where that is known, else as it is. main: a film format
-// (film_frame.h); aux: one of these or gray, or null but for the first frame of a size. dst has main's size and format,
-// and may be main.
-// 0; 2 for another format; 4; 5 for a first frame without aux; 0x10002 when the two views can't be matched; 0x10007
-// when everything is equally far away. Only with null pointers and a dst that can't take a copy of main, 2 as well, is
-// dst left alone.
+// (platform/film_frame.h); aux: one of these or gray, or null but for the first frame of a size. dst has main's size
+// and format, and may be main.
+// 0; 2 for another format; 4; 5 for a first frame without aux; QVX_VIDEO_NO_MATCH; QVX_VIDEO_NO_DEPTH. Only with null
+// pointers and a dst that can't take a copy of main, 2 as well, is dst left alone.
 uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, ImageDesc* dst,
                           VideoFrameParams* params);

@@ -90,7 +90,7 @@ public:
     static constexpr int kPlanes = 4;
 
     SearchLines(const KxDepthContext& ctx, const uint32_t* codes)
-        : alongRows_(ctx.job.orientationCode % 2 == 0), length_(alongRows_ ? ctx.jobWidth : ctx.jobHeight),
+        : alongRows_(ctx.job.quarterTurns % 2 == 0), length_(alongRows_ ? ctx.jobWidth : ctx.jobHeight),
           lines_(alongRows_ ? ctx.jobHeight : ctx.jobWidth) {
         const int64_t dmin = ctx.job.disparityMin, dmax = ctx.job.disparityMax;
         const int64_t margin = std::max(std::abs(dmin), std::abs(dmax)) + kKxMostDisparities;

@@ -87,7 +87,7 @@ void matchViews(KxDepthContext& ctx, const Grid& grid, uint8_t* map) {
     kxRegionFilter(memory, gray.data(), map, confidence.data(), grid.width, grid.height, grid.D);
 
     const int scale = 256 / grid.D;
-    const bool invert = ctx.job.orientationCode % 3 == 0;
+    const bool invert = ctx.job.quarterTurns % 3 == 0;
     for (size_t i = 0; i < grid.blocks; ++i) map[i] = uint8_t(invert ? 255 - map[i] * scale : map[i] * scale);
     if (ctx.job.mode == 0) blendWithPrevious(ctx, grid, map, colour.data());
 }

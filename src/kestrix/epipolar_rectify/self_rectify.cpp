@@ -124,7 +124,7 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
     if (static_cast<int>(matches.size()) < kFewestMatches) return takeAsTheyAre(ctx);
 
     // The cameras lie beside each other in the turned view.
-    const bool turned = ctx->orientationCode == 1 || ctx->orientationCode == 3;
+    const bool turned = ctx->quarterTurns == 1 || ctx->quarterTurns == 3;
     std::vector<cv::Point2d> mainPoints, auxPoints;
     for (KxPointMatch& m : matches) {
         if (turned) std::swap(m.x1, m.y1), std::swap(m.x2, m.y2);

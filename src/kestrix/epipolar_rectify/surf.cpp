@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "kestrix/depth_map_estimator/census.h"
+
 namespace {
 
 constexpr int kBorder = 60, kGrid = 3;  // pixels
@@ -99,16 +101,6 @@ int32_t distance(const KxInterestPoint& a, const KxInterestPoint& b) {
 
 }  // namespace
 
-std::vector<uint32_t> kxIntegralImage(const uint8_t* image, int32_t width, int32_t height, int64_t pitch) {
-    std::vector<uint32_t> sums(size_t(width) * height);
-    for (int y = 0; y < height; ++y) {
-        const uint8_t* row = image + y * pitch;
-        uint32_t *out = &sums[size_t(y) * width], sum = 0;
-        for (int x = 0; x < width; ++x) out[x] = (sum += row[x]) + (y > 0 ? out[x - width] : 0);
-    }
-    return sums;
-}
-
 KxHessian kxHessianResponse(const KxIntegralImage& image, int32_t x, int32_t y, int32_t l, int32_t b) {
     auto box = [&](int row, int col, int rows, int cols) { return kxBoxIntegral(image, row, col, rows, cols); };
     const int32_t xx = box(y - l + 1, x - b, 2 * l - 1, 3 * l) - 3 * box(y - l + 1, x - l / 2, 2 * l - 1, l);
@@ -128,7 +120,8 @@ void kxSurfDescribeAll(const KxIntegralImage& image, std::vector<KxInterestPoint
 std::vector<KxInterestPoint> kxDetectSurfFeatures(const uint8_t* image, int32_t W, int32_t H, int32_t threshold) {
     std::vector<KxInterestPoint> points;
     if (W < 2 * kBorder + 6 || H < 2 * kBorder + 6) return points;
-    const std::vector<uint32_t> sums = kxIntegralImage(image, W, H, W);
+    std::vector<uint32_t> sums(size_t(W) * H);
+    kxIntegralImage(image, sums.data(), W, H);
     const KxIntegralImage integral = {sums.data(), W, H};
     for (int k = 0; k < kStrips; ++k)
         detectInStrip(integral, kBorder + k * (H - 2 * kBorder) / kStrips,

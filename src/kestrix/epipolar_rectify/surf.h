@@ -27,8 +27,6 @@ std::vector<KxPointMatch> kxMatchFeatures(const uint8_t* image1, int32_t w1, int
 // At most 500 points, none within 60 pixels of the border, with their descriptors.
 std::vector<KxInterestPoint> kxDetectSurfFeatures(const uint8_t* image, int32_t W, int32_t H, int32_t threshold);
 
-std::vector<uint32_t> kxIntegralImage(const uint8_t* image, int32_t width, int32_t height, int64_t pitch);
-
 // Sum of rows x cols pixels from (col, row) on; the box and the row and column before it lie in the image.
 inline int32_t kxBoxIntegral(const KxIntegralImage& image, int32_t row, int32_t col, int32_t rows, int32_t cols) {
     const uint32_t* above = image.data + int64_t(row - 1) * image.width + col - 1;

@@ -100,7 +100,7 @@ void kxCensusMatchingCostRef(const KxCostJob* job) {
     const KxDepthContext& ctx = *job->context;
     const int width = ctx.jobWidth, height = job->planeHeight, D = candidatesOf(ctx);
     const int gridWidth = width / ctx.blockWidth, gridHeight = height / ctx.blockHeight;
-    const bool alongRows = ctx.job.orientationCode % 2 == 0;
+    const bool alongRows = ctx.job.quarterTurns % 2 == 0;
     auto inner = [](int i, int size) { return std::max(std::min(i, size - 4), std::min(3, size - 1)); };
     uint8_t* cost = job->costs;
     for (int gy = 0; gy < gridHeight; ++gy)
@@ -147,9 +147,9 @@ void kxColorMatchingCost(const KxDepthContext* ctx, const void*, const ImageDesc
 }
 
 void kxMarkOccludedVertical(const uint8_t* disparity, uint8_t* mask, const void*, int32_t width, int32_t height,
-                            int32_t step, int32_t orientationCode) {
+                            int32_t step, int32_t quarterTurns) {
     constexpr int kReach = 9;
-    if (orientationCode != 1 && orientationCode != 3) return;
+    if (quarterTurns != 1 && quarterTurns != 3) return;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
             for (int k = 1; k <= kReach && y + k < height; ++k) {

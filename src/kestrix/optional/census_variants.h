@@ -30,4 +30,4 @@ void kxColorMatchingCost(const KxDepthContext* ctx, const void*, const ImageDesc
 
 // In turned views, takes pixels off the mask (0) that one up to nine rows below them hides.
 void kxMarkOccludedVertical(const uint8_t* disparity, uint8_t* mask, const void*, int32_t width, int32_t height,
-                            int32_t step, int32_t orientationCode);
+                            int32_t step, int32_t quarterTurns);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "kestrix/depth_map_estimator/census.h"
 #include "kestrix/optional/linear_algebra.h"
 #include "platform/log.h"
 
@@ -116,7 +117,9 @@ int32_t kxIntegralImageGray(const ImageDesc* image, std::vector<uint32_t>* sums,
                     43);
         return 2;
     }
-    *sums = kxIntegralImage(image->plane[0], image->width, image->height, image->pitch[0]);
+    const cv::Mat gray(image->height, image->width, CV_8U, image->plane[0], size_t(image->pitch[0]));
+    sums->resize(gray.total());
+    kxIntegralImage(gray.clone().data, sums->data(), gray.cols, gray.rows);
     *out = {sums->data(), image->width, image->height};
     return 0;
 }

@@ -8,9 +8,7 @@
 
 namespace {
 
-bool hasThreeBytes(uint32_t format) {
-    return format == PIXFMT_BGR24 || format == PIXFMT_RGB24 || format == PIXFMT_YUV24;
-}
+bool hasThreeBytes(uint32_t format) { return isRgb24(format) || format == PIXFMT_YUV24; }
 
 }  // namespace
 
@@ -87,7 +85,7 @@ void kxScaleInPlace(uint8_t* image, int32_t width, int32_t height, int32_t chann
 
 const ImageDesc* kxSampleGrayCentred(const ImageDesc* src, const ImageDesc* dst, float scale) {
     const uint32_t format = src->format;
-    const bool isColour = format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
+    const bool isColour = isRgb24(format);
     const bool isLuma = format == PIXFMT_I420 || format == PIXFMT_GRAY || isSemiPlanar420(format);
     const int step = isColour || format == PIXFMT_YUV24 ? 3 : format == PIXFMT_YUYV ? 2 : isLuma ? 1 : 0;
     if (step == 0) return src;

@@ -13,7 +13,7 @@ struct Order {
 };
 bool orderOf(uint32_t format, Order* order) {
     *order = format == PIXFMT_BGR24 ? Order{0, 1, 2} : Order{2, 1, 0};
-    return format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
+    return isRgb24(format);
 }
 
 }  // namespace

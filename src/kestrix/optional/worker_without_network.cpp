@@ -70,7 +70,7 @@ int32_t kxDepthWorkerNoNet(KxDepthContext* ctx) {
                     std::min(float(confidence[size_t(y / by) * gridWidth + x / bx] + 16) * 0.00390625f, 0.95f);
         kxSegmentRefine(nullptr, ctx->mainWorkColour.plane[0], result.data(), weights.data(), width, height, nullptr);
         kxMedianFilterInPlace(nullptr, result.data(), 3, width, height);
-        if (ctx->job.orientationCode == 1 || ctx->job.orientationCode == 2)
+        if (ctx->job.quarterTurns == 1 || ctx->job.quarterTurns == 2)
             for (uint8_t& v : result) v = uint8_t(255 - v);
         kxSmoothAlongEdges(nullptr, &ctx->mainWorkColour, result.data());
         kxDomainTransformFilter(nullptr, result.data(), width, height, 2, nullptr, 60, ctx->mode == 0 ? 5.f : 30.f);

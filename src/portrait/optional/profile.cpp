@@ -32,7 +32,7 @@ int levelOf(const uint32_t (&histogram)[256], uint32_t total, float share) {
 
 }  // namespace
 
-uint32_t pmaskRefineByProfile(MHandle memory, ParallelEngine* pool, uint32_t orientation, const ImageDesc* netMask,
+uint32_t pmaskRefineByProfile(MHandle memory, ParallelEngine* pool, uint32_t orientationCode, const ImageDesc* netMask,
                               const ImageDesc* mask, const ImageDesc* premask, ImageDesc* out) {
     for (const ImageDesc* image : {netMask, mask, premask, static_cast<const ImageDesc*>(out)})
         if (!image || !image->plane[0]) return QVX_BAD_ARGUMENT;
@@ -42,15 +42,15 @@ uint32_t pmaskRefineByProfile(MHandle memory, ParallelEngine* pool, uint32_t ori
         for (int32_t y = 0; y < netMask->height; ++y)
             for (int32_t x = 0; x < netMask->width; ++x) seen += at(*netMask, x, y) > 128;
 
-        const bool turned = orientation == 2 || orientation == 3;
+        const bool turned = orientationCode == 2 || orientationCode == 3;
         const int32_t w = turned ? premask->height : premask->width, h = turned ? premask->width : premask->height;
         const float least = float(std::min(w, h));
         const auto radius = [&](float share, int32_t atLeast) { return std::max(int32_t(share * least), atLeast); };
         ScratchMask flat(memory, premask->width, premask->height);  // in the capture's own orientation
         ScratchMask subject(memory, w, h), hint(memory, w, h), gain(memory, w, h), blurred(memory, w, h);
         check(pmaskResizeImage(memory, pool, mask, &flat.desc));
-        check(pmaskRotateImageDesc(memory, &flat.desc, &subject.desc, orientation, 0));
-        check(pmaskRotateImageDesc(memory, premask, &hint.desc, orientation, 0));
+        check(pmaskRotateImageDesc(memory, &flat.desc, &subject.desc, orientationCode, 0));
+        check(pmaskRotateImageDesc(memory, premask, &hint.desc, orientationCode, 0));
         const auto blurInto = [&](ScratchMask& from, int32_t r) {
             check(pmaskBoxFilter(memory, pool, &from.desc, &blurred.desc, r));
         };
@@ -113,7 +113,7 @@ uint32_t pmaskRefineByProfile(MHandle memory, ParallelEngine* pool, uint32_t ori
             g = uint8_t(255 - ((255 + ramp * (255 - g)) >> 8));
         });
 
-        check(pmaskRotateImageDesc(memory, &gain.desc, &flat.desc, orientation, 1));
+        check(pmaskRotateImageDesc(memory, &gain.desc, &flat.desc, orientationCode, 1));
         ScratchMask full(memory, out->width, out->height);
         check(pmaskResizeImage(memory, pool, &flat.desc, &full.desc));
         check(pmaskMinImages(pool, mask, &full.desc, out, 0));

@@ -16,6 +16,7 @@
 #include "portrait/optional/mask_tools.h"
 #include "portrait/stage.h"
 #include "portrait/tone_tables.h"
+#include "tv/guided_filter.h"
 
 namespace {
 
@@ -54,6 +55,16 @@ void drawEnds(MHandle memory, ParallelEngine* pool, ImageDesc& mask, const int32
 }
 
 }  // namespace
+
+void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* dst, int32_t radius, int32_t scale,
+                       double eps) {
+    const tv::Mat g = matOf(*guide);
+    tv::Mat result = matOf(*dst);
+    const auto filter =
+        scale == 1 ? tv::createGuidedFilter(g, radius, eps)
+                   : tv::createFastGuidedFilter(g, (radius + scale - 1) / scale * scale, scale, eps * 255 * 255);
+    filter->filter(matOf(*src), result, -1);
+}
 
 uint32_t prepareByLandmarks(const PortraitMaskContext& context, bool useLandmarks, ImageDesc* result) {
     const bool hasPoints = useLandmarks && !context.points.empty();

@@ -10,3 +10,8 @@ uint32_t prepareByLandmarks(const PortraitMaskContext& context, bool useLandmark
 // Writes the mask of the photograph, 255 the background. scratch has the working size.
 uint32_t refineBySolver(const PortraitMaskContext& context, const ImageDesc& input, ImageDesc* scratch,
                         ImageDesc* outMask);
+
+// Smooths src along the edges of the guide into dst, which has the guide's size. eps counts in squares of the full
+// range, but for scale 1, where it counts squared levels. Throws tv::ErrorCode.
+void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* dst, int32_t radius, int32_t scale,
+                       double eps);

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
-#include "core/domain_transform.h"
+#include "core/optional/domain_transform_float.h"
 #include "platform/min_max.h"
 #include "platform/numeric.h"
 #include "stereo/optional/guide_cells.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "stereo/image_filters.h"
+#include "stereo/optional/gray_pyramid.h"
 #include "stereo/optional/levels.h"
 #include "stereo/scanlines.h"
 

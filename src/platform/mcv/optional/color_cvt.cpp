@@ -4,7 +4,7 @@
 #include <new>
 
 #include "platform/mcv/converters.h"
-#include "platform/task_pool.h"
+#include "platform/optional/forced_cpus.h"
 
 struct McvColorCvt {
     ParallelEngine* pool;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "platform/mcv/optional/resize_centered_formats.h"
+#include "platform/optional/forced_cpus.h"
 
 struct McvResize {
     ParallelEngine* pool;

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/mcv/stepped_resizer.h"
+#include "platform/mcv/optional/stepped_resizer.h"
 
 using namespace mcv::stepped;
 

@@ -1,6 +1,6 @@
-#include "platform/mcv/resize_stepped.h"
+#include "platform/mcv/optional/resize_stepped.h"
 
-#include "platform/mcv/stepped_resizer.h"
+#include "platform/mcv/optional/stepped_resizer.h"
 
 using namespace mcv::stepped;
 

@@ -1,12 +1,12 @@
-#include "platform/mcv/filters_3x3.h"
+#include "platform/mcv/optional/filters_3x3.h"
 
 #include <algorithm>
 #include <cstddef>
 
 namespace {
 
-// Combines each element with its neighbours `step` apart, of which `count` lie in a line; a neighbour outside the
-// line counts as the element itself.
+// Combines each element with its two neighbours in the row, or in the column if `down` is set; a neighbour outside
+// counts as the element itself.
 template <class Op>
 void extremes(const uint8_t* src, uint8_t* dst, int width, int height, bool down, Op op) {
     for (int y = 0; y < height; ++y)
