@@ -62,6 +62,8 @@ TEST(Boxes, OfTheSubjectHoldEveryFaceAndTheBodyBelow) {
         {"known", {220, 110, 230, 120}, 1, rack},
         {"upright", {100, 50, 120, 70}, 1, {60, 30, 260, 230}},
         {"turned, the body to the right", {100, 50, 110, 60}, 2, {90, 30, 260, 180}},
+        {"cut in two", {235, 120, 275, 160}, 1, {155, 80, 355, 299}},
+        {"partly outside the picture", {-30, 50, 10, 90}, 1, {0, 10, 260, 299}},
         {"outside the picture", {500, 50, 520, 70}, 1, rack},
     };
     for (auto c : cases) {

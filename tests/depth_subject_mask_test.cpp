@@ -68,6 +68,19 @@ TEST(SubjectMask, liesOnTheSubjectHoweverThePhoneAndTheFaceAreTurned) {
     EXPECT_EQ(cv::norm(chroma, before, cv::NORM_INF), 0);
 }
 
+TEST(SubjectMask, seesThePictureAsItCameWithoutAFaceCode) {
+    const scene::Image image = scene::fromBgr(disc({1600, 1200}), PIXFMT_NV21);
+    for (const int orientation : {0, 90, 180, 270}) {
+        Search search;
+        search.engine->capture.faceValues[0] = 0;
+        cv::Mat mask;
+        const cv::Rect all = orientation % 180 ? cv::Rect(0, 0, 300, 400) : cv::Rect(0, 0, 400, 300);
+        ASSERT_EQ(search.run(image, orientation, all, &mask), 0u);
+        EXPECT_EQ(search.task.uprightAngle, 0) << orientation;
+        EXPECT_GT(dispRotateView(nullptr, mask, (360 - orientation) % 360).at<uint8_t>(200, 100), 240) << orientation;
+    }
+}
+
 TEST(SubjectMask, looksAtTheDetectedSubjectsOnly) {
     cv::Mat picture = disc({1600, 1200});
     cv::circle(picture, {1400, 300}, 100, {255, 255, 255}, -1);  // another bright thing

@@ -210,7 +210,7 @@ TEST_F(App, HasNothingToHandOutWithoutACapture) {
 
 // However a capture fails, the photograph before it must not show in its renders.
 TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
-    const ImageDesc noFrame = {}, &main = photographs().main.desc, &aux = photographs().aux.desc;
+    const ImageDesc noFrame = {}, &main = photographs().main.desc;
     const Image black(PIXFMT_NV21, kWidth, kHeight), strip(PIXFMT_NV21, 4000, 2);
     const struct {
         const char* what;
@@ -226,7 +226,7 @@ TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         ASSERT_EQ(QVX_BKIM_Reset(camera), 0u);
-        ASSERT_EQ(QVX_BKIM_CalcDisparityData(camera, &main, &aux, &upright()), 0u);
+        ASSERT_EQ(capture(camera), 0u);
         ASSERT_NE(process(camera, Bytes(1)), source());
         CameraImageInfo sizes = c.sizes;
         if (sizes.mainWidth) QVX_BKIM_SetCameraImageInfo(camera, &sizes);
@@ -236,6 +236,7 @@ TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
         if (QVX_BKIM_GetGDepthData(camera, &depth) != 0) continue;
         const uint8_t* map = depth.image.plane[0];
         EXPECT_EQ(*std::max_element(map, map + depth.image.height * depth.image.pitch[0]), 0);
+        EXPECT_EQ(depth.extra[1], 0u) << "faces";
     }
 }
 

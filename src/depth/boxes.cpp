@@ -26,8 +26,9 @@ int32_t import(const BoxList& list, int32_t most, float scale, FaceRect* rectsOu
     return count;
 }
 
-// The detector can take a clothes rack for the subject and leave out the person whose face is known. The first subject
-// grows until it holds all such faces too, and the bodies below. All lies in the picture of that size.
+// The detector can take a clothes rack for the subject and leave out the person whose face is known, or cut through
+// that face. The first subject grows until it holds all such faces too, and the bodies below. All lies in the picture
+// of that size.
 void includeFaces(CaptureResult* capture, cv::Size size) {
     const int32_t count = capture->detectorCount;
     if (count < 1) return;  // the whole picture counts
@@ -35,11 +36,13 @@ void includeFaces(CaptureResult* capture, cv::Size size) {
     FaceRect grown = subjects[0];
     for (int32_t i = 0; i < capture->faceCount; ++i) {
         const FaceRect& face = capture->faceRects[i];
-        const cv::Point centre((face.left + face.right) / 2, (face.top + face.bottom) / 2);
+        const cv::Rect seen = cv::Rect({face.left, face.top}, cv::Point(face.right, face.bottom)) & cv::Rect({}, size);
+        if (seen.empty()) continue;
+        const cv::Rect middle(seen.tl() + cv::Point(seen.size() / 4), (seen.size() + cv::Size(1, 1)) / 2);
         const auto holdsIt = [&](const FaceRect& box) {
-            return cv::Rect({box.left, box.top}, cv::Point(box.right, box.bottom)).contains(centre);
+            return (cv::Rect({box.left, box.top}, cv::Point(box.right, box.bottom)) & middle) == middle;
         };
-        if (!holdsIt({0, 0, size.width, size.height}) || std::any_of(subjects, subjects + count, holdsIt)) continue;
+        if (std::any_of(subjects, subjects + count, holdsIt)) continue;
         FaceRect person, same;
         dispFaceRegion(face, capture->faceValues[i], &person, 0, &same, size.height, size.width, 2, 2, 1, 8);
         grown = {std::min(grown.left, person.left), std::min(grown.top, person.top),

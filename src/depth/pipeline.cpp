@@ -271,6 +271,7 @@ bool fits(const ImageDesc* main, const ImageDesc* aux, const DisparityRequest* r
 void leaveFlatMap(RefocusEngine* e) {
     CaptureResult& result = e->capture;
     result.disparity.release();  // whatever happens, an earlier photograph's map is gone
+    result.faceCount = 0;        // and so are its faces; this one's may still be turned
     if (e->workWidth < 1 || e->workHeight < 1) return;
     guarded([&]() -> uint32_t {
         result.disparity = cv::Mat::zeros(e->workHeight, e->workWidth, CV_8UC1);

@@ -78,7 +78,9 @@ void dispStartMaskNet(RefocusEngine* engine, const ImageDesc* main, MaskNetTask*
         dispSubjectRect(capture.detectorRects, capture.detectorCount, {engine->workWidth, engine->workHeight}, half);
     task->wholePicture = task->region.empty();
     if (task->wholePicture) task->region = {{0, 0}, half};
-    task->faceAngle = uprightAngle(capture.faceValues[0]);
+    // Codes that don't exist stand for upright as the picture came; they were not turned with it.
+    const uint32_t code = capture.faceValues[0];
+    task->faceAngle = code >= 1 && code <= 4 ? uprightAngle(code) : (360 - orientation) % 360;
     task->uprightAngle = (task->faceAngle + orientation) % 360;
     task->pool = engine->poolSingle.get();
     task->taskId = parallelEnginePostTask(
