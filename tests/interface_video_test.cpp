@@ -141,6 +141,23 @@ TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
     EXPECT_FALSE(reports(noFace, kFew, 1, 480, 12, 12, 60, 30));
 }
 
+// The second camera may have rows of its own length, and half the rate.
+TEST(VideoReport, HintsDontFlicker) {
+    constexpr int kWidth = 640, kHeight = 320;
+    const scene::Capture capture = scene::render(scene::wallAndSquare(kWidth, kHeight, 0, 3));
+    const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV21);
+    const scene::Image aux = scene::fromBgr(capture.aux, PIXFMT_NV21, 64);
+    TestVideo video(0, kWidth, kHeight);
+    ASSERT_EQ(video.calibrate(), 0u);
+    for (int i = 0; i < 40; ++i) {
+        const uint32_t report = video.frame(main.desc, i % 2 ? nullptr : &aux.desc);
+        if (i >= 20) {
+            EXPECT_EQ(report, uint32_t(QVX_VIDEO_TOO_FAR)) << "frame " << i;
+        }
+        waitForDepth();
+    }
+}
+
 // Film from a tripod: the blur fades in, and where depth comes out otherwise when it's measured afresh, it changes
 // slowly. What moves and a new focus point are followed at once.
 TEST(VideoFilm, AStillPictureShowsNoStep) {
@@ -169,6 +186,7 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
     auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
         double largest = 0;
         while (count-- > 0) {
+            video.param.focusX ^= 1;  // trembles, as a face tracker's does
             const cv::Mat last = luma(video.result).clone();
             EXPECT_EQ(video.frame(view.desc, &second.desc), 0u);
             largest = std::max(largest, cv::norm(last, luma(video.result), cv::NORM_L1) / double(last.total()));
@@ -195,6 +213,26 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
     video.param.focusX = kLeft + 50;
     frames(6, video.main(), video.aux());
     EXPECT_LT(blur(video.main(), kLeft), 1);
+}
+
+// A finger lies on the second lens when the depth is measured afresh, and the scene is another one by then.
+TEST(VideoFilm, WithoutDepthTheBlurOfTheLastSceneFades) {
+    constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
+    const scene::Image finger(PIXFMT_GRAY, kWidth, kHeight, 0, 20);
+    const scene::Capture next = scene::render(scene::wallAndSquare(kWidth, kHeight, 20, 4));
+    const scene::Image other = scene::fromBgr(next.main, PIXFMT_NV21);
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
+        while (count-- > 0) {
+            video.frame(view.desc, &second.desc);
+            while (!video.handle->engine->jobDone) waitForDepth();
+        }
+    };
+    frames(28, video.main(), video.aux());
+    EXPECT_FALSE(copied(video.main().desc, video.result.desc));
+    frames(45, other, finger);
+    EXPECT_TRUE(copied(other.desc, video.result.desc));
 }
 
 // Whatever turns up in the middle of a video comes back as a picture, and the blur comes back with the usual frames.

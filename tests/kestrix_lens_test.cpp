@@ -20,9 +20,12 @@ TEST(KestrixLens, MapLiesOnThePicture) {
         float k1;
         bool tables;
         int degree;
+        double part = 1;  // of the map, around its middle, that has to be right
     };
     for (const Case& c : {Case{-0.2f, false, 0}, {-0.1f, true, 90}, {-0.05f, false, 270}, {0.03f, false, 0},
-                          {0.1f, false, 90}, {0.15f, true, 0}, {0.25f, false, 0}}) {
+                          {0.1f, false, 90}, {0.15f, true, 0}, {0.25f, false, 0},
+                          // Such a lens doesn't see the picture's corners: its calibration folds them inwards.
+                          {-0.3f, false, 0, 0.7}}) {
         SCOPED_TRACE(testing::Message() << c.k1 << " at " << c.degree);
         KxCameraParams p = {};
         p.fxMain = p.fyMain = p.fxAux = p.fyAux = 0.725f * kWidth;
@@ -52,8 +55,9 @@ TEST(KestrixLens, MapLiesOnThePicture) {
             kxDepthPostProcess(ctx);
             const ImageDesc* map = kxDepthGetDisparityImage(ctx);
             double off = 0, most = 0;
-            for (int y = 0; y < map->height; ++y)
-                for (int x = 0; x < map->width; ++x) {
+            const int left = int(map->width * (1 - c.part) / 2), top = int(map->height * (1 - c.part) / 2);
+            for (int y = top; y < map->height - top; ++y)
+                for (int x = left; x < map->width - left; ++x) {
                     const double wrong = std::abs(map->plane[0][y * map->pitch[0] + x] - stripes(down ? y : x)) / 4;
                     off += wrong / (map->width * map->height);
                     most = std::max(most, wrong);

@@ -105,6 +105,17 @@ TEST(VideoBlurMap, TellsSlowMotionFromNoise) {
     }
 }
 
+TEST(VideoBlurMap, ChangingLightIsNoMotion) {
+    std::vector<int> seen;
+    int moved = 0;
+    for (int i = 0; i < 60; ++i) {
+        Plane frame = plain::make(480, 64, 1, [&](int x, int, int) { return (40 + x / 4) * (1 + 0.005 * i); });
+        const ImageDesc image = gray(frame);
+        moved += bkvdHasMoved(&image, &seen);
+    }
+    EXPECT_EQ(moved, 1) << "the first frame is always new";
+}
+
 TEST(VideoEngineSettings, RefuseWhatIsOutOfRange) {
     std::unique_ptr<VideoEngine> engine;
     ASSERT_EQ(bkvdEngineCreate(&engine), 0u);

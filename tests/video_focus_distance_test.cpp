@@ -117,6 +117,9 @@ TEST(FocusDistance, SaysWhyThereIsNone) {
     // Both views alike: the wall would be infinitely far away.
     EXPECT_EQ(estimate(context.get(), wall()), -1);
     EXPECT_EQ(int(estimate(context.get(), aux)), 100) << "and leaves no trace";
+    ImageDesc main = gray(wall()), tooShort = gray(aux);
+    tooShort.format = PIXFMT_BGR24;
+    EXPECT_EQ(bkvdDistPrepareFrame(context.get(), &main, &tooShort), 2u) << "rows that end before the picture does";
     const CameraImageInfo none = {};
     bkvdDistSetCameraInfo(context.get(), none);
     EXPECT_EQ(estimate(context.get(), aux), -3);

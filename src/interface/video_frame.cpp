@@ -56,11 +56,13 @@ void restartWhenDue(VideoContext& context, bool refresh) {
     }
 }
 
+// Where the second view comes less often than the main one, the last distance holds until the next.
 int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc* aux, const VideoParam& param) {
+    if (!aux) return context.distance;
     bkvdDistPrepareFrame(context.focusDist.get(), main, aux);
     DistPoint focus = {main->width / 2, main->height / 2};
     if (param.focusX >= 1 && param.focusY >= 1) focus = {param.focusX, param.focusY};
-    return saturateToInt<int>(bkvdDistEstimate(context.focusDist.get(), focus));
+    return context.distance = saturateToInt<int>(bkvdDistEstimate(context.focusDist.get(), focus));
 }
 
 // What this frame alone would report.
@@ -100,9 +102,10 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;
+        // Measured first: dst may be main.
+        const int distance = focusDistance(*handle, main, aux, *param);
         VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};
         const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, dst, &frame);
-        const int distance = focusDistance(*handle, main, aux, *param);
         return report(*handle, classify(*handle, status, distance, *param));
     });
 }

@@ -61,19 +61,23 @@ void kxBuildWarpMaps(const float* baseX, const float* baseY, int32_t bw, int32_t
         v = std::max(0.0f, std::min(bottom, v + static_cast<float>(y) - frameY / scale));
         return std::max(std::abs(u - fromX), std::abs(v - fromY));
     };
-    float rowX = right / 2, rowY = bottom / 2;
-    for (int y = 0; y < wh; ++y) {
-        float u = rowX, v = rowY;  // each pixel starts where its neighbour ended
-        for (int x = 0; x < ww; ++x) {
+    // From the middle outwards, each pixel from where its neighbour ended: there a lens is at its best. Where the
+    // calibration folds the rim of the picture, only that is lost.
+    const int middleX = ww / 2, middleY = wh / 2;
+    auto outwards = [](int i, int middle) { return i <= middle ? middle - i : i; };
+    auto inner = [](int at, int middle) { return at < middle ? at + 1 : at > middle ? at - 1 : at; };
+    for (int row = 0; row < wh; ++row)
+        for (int column = 0; column < ww; ++column) {
+            const int x = outwards(column, middleX), y = outwards(row, middleY);
+            const int64_t from = column > 0 ? int64_t(y) * ww + inner(x, middleX) : int64_t(inner(y, middleY)) * ww + x;
+            float u = row + column > 0 ? warpX[from] : right / 2, v = row + column > 0 ? warpY[from] : bottom / 2;
             // Nothing is known of what lies outside the frame: its rim takes the depth of the pixels beside it.
             const int insideX = std::clamp(x, 1, ww - 2), insideY = std::clamp(y, 1, wh - 2);
             for (int step = 0; step < kMostSteps && approach(insideX, insideY, u, v) > kExact; ++step) {
             }
-            if (x == 0) rowX = u, rowY = v;
-            *warpX++ = u;
-            *warpY++ = v;
+            warpX[int64_t(y) * ww + x] = u;
+            warpY[int64_t(y) * ww + x] = v;
         }
-    }
 }
 
 void kxApplyHomographyToMapsAll(const float* baseX, const float* baseY, float* jobX, float* jobY, int32_t bw,

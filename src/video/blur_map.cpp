@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 
 #include "platform/median.h"
 #include "platform/numeric.h"
@@ -96,7 +97,10 @@ bool bkvdHasMoved(const ImageDesc* frame, std::vector<int>* seen) {
                 for (int x = 0; x < size; x += step) sum += rowOf(frame, top + y)[left + x];
             sums.push_back(sum);
         }
-    auto alike = [](int a, int b) { return std::abs(a - b) <= kLevels * kSamples * kSamples; };
+    // Exposure that follows the light makes all parts brighter alike.
+    const double now = std::accumulate(sums.begin(), sums.end(), 1.0);
+    const double gain = now / std::accumulate(seen->begin(), seen->end(), 1.0);
+    auto alike = [gain](int a, int b) { return std::abs(a - gain * b) <= kLevels * kSamples * kSamples; };
     if (std::equal(sums.begin(), sums.end(), seen->begin(), seen->end(), alike)) return false;
     *seen = std::move(sums);
     return true;

@@ -28,6 +28,7 @@ void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t amount
 // 2x enlargement.
 void bkvdUpsamplePlane2x(const ImageDesc* src, ImageDesc* dst);
 
-// Whether anything moved since the frame that `seen` was taken from, however slowly, or the light changed. If so, seen
-// is taken from this one: the brightness of the picture's parts. Begins empty.
+// Whether anything moved since the frame that `seen` was taken from, however slowly; light that changes
+// everywhere alike doesn't count. If so, seen is taken from this one: the brightness of the picture's parts. Begins
+// empty.
 bool bkvdHasMoved(const ImageDesc* frame, std::vector<int>* seen);

@@ -118,11 +118,11 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
     context->latestConfidence = 0;
     context->main = context->aux = {};
     auto usable = [](const ImageDesc* i) {
-        return i && (isFilmFormat(i->format) || i->format == PIXFMT_GRAY || isRgbFrame(*i));
+        return i && (isFilmFormat(i->format) || i->format == PIXFMT_GRAY || isRgbFrame(*i)) && hasPlanes(*i);
     };
     const CameraImageInfo& camera = context->cameraSize;
     if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) || main->width != aux->width ||
-        main->height != aux->height || main->pitch[0] != aux->pitch[0] || !main->plane[0] || !aux->plane[0] ||
+        main->height != aux->height ||
         std::min({camera.mainWidth, camera.mainHeight, camera.auxWidth, camera.auxHeight}) < 1)
         return QVX_BAD_ARGUMENT;
 

@@ -4,6 +4,7 @@
 //     updateDepth   takes over the depth map of a job that has ended, and starts the next one
 //     render        the blur map for this frame's focus, and the picture
 #include <algorithm>
+#include <cstdlib>
 
 #include "platform/box_mean.h"
 #include "platform/film_frame.h"
@@ -14,6 +15,12 @@
 #include "video/frame_kernels.h"
 
 namespace {
+
+// The blur sets in over so many frames. In a film that stands still every step would show: there a new blur map, as
+// after a restart of the depth, takes over as slowly. Calm begins some frames after the last motion, when the depth of
+// what moved has arrived.
+constexpr int kFadeFrames = 30, kCalmFrames = 15;
+constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;  // of the blur map, from frame to frame
 
 bool usable(const ImageDesc& main, const ImageDesc* aux) {
     auto hasLuma = [](const ImageDesc& image) { return isFilmFormat(image.format) || image.format == PIXFMT_GRAY; };
@@ -45,7 +52,7 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     if (!engine->rectifyParamsSet) return QVX_NOT_READY;
     engine->estimator.reset();
     engine->mapToHalf = {};
-    engine->frontValid = engine->newMapReady = false;
+    engine->frontValid = engine->frontOutdated = engine->newMapReady = false;
     engine->blurredFrames = engine->calmFrames = 0;
     engine->front.spread = -1;
     engine->depthState = engine->lastJobResult = QVX_OK;
@@ -102,9 +109,11 @@ void collectJob(VideoEngine* engine) {
     if (engine->newMapReady) {
         std::swap(engine->front, engine->back);
         engine->frontValid = true;
-        engine->newMapReady = false;
+        engine->newMapReady = engine->frontOutdated = false;
     }
     engine->depthState = engine->lastJobResult;
+    // What moved just before isn't in the map yet, and no newer one comes.
+    if (engine->depthState != QVX_OK && engine->calmFrames < kCalmFrames) engine->frontOutdated = true;
 }
 
 void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, const VideoFrameParams& frame) {
@@ -131,11 +140,15 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
 
 // ---- Render ----
 
-// The blur sets in over so many frames. In a film that stands still every step would show: there a new blur map, as
-// after a restart of the depth, takes over as slowly. Calm begins some frames after the last motion, when the depth of
-// what moved has arrived.
-constexpr int kFadeFrames = 30, kCalmFrames = 15;
-constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;  // of the blur map, from frame to frame
+// Whether the viewer chose another focus point or blur level since `seen`, which is then taken from this frame: that
+// shows at once. A point that only trembles, as those of face trackers do, is no choice.
+bool hasChosen(int width, const VideoFrameParams& frame, VideoFrameParams* seen) {
+    auto apart = [width](int a, int b) { return std::abs(int64_t(a) - b) > width / 50; };
+    if (!apart(frame.focusX, seen->focusX) && !apart(frame.focusY, seen->focusY) && frame.blurLevel == seen->blurLevel)
+        return false;
+    *seen = frame;
+    return true;
+}
 
 // How far radii reach on both sides of the focus.
 struct RadiusRange {
@@ -194,7 +207,7 @@ void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const Vi
     }
     const uint8_t step = engine->calmFrames == kCalmFrames ? kCalmStep : kAnyStep;
     makeBlurMap(engine, frame, range, step);
-    engine->blurredFrames = std::min(engine->blurredFrames + 1, kFadeFrames);
+    engine->blurredFrames = std::clamp(engine->blurredFrames + (engine->frontOutdated ? -1 : 1), 0, kFadeFrames);
     engine->calmFrames = std::min(engine->calmFrames + 1, kCalmFrames);
 
     const uint8_t strength = uint8_t(255 * engine->blurredFrames / kFadeFrames);
@@ -228,10 +241,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             engine->previous.refresh = frame.refresh;
         }
         updateDepth(engine, main, aux, frame);
-        // What the viewer chooses shows at once.
-        const VideoFrameParams& last = engine->previous;
-        if (frame.focusX != last.focusX || frame.focusY != last.focusY || frame.blurLevel != last.blurLevel)
-            engine->calmFrames = 0;
+        if (hasChosen(main->width, frame, &engine->choice)) engine->calmFrames = 0;
         engine->previous = frame;
         render(engine, main, dst, frame);
         return QVX_OK;

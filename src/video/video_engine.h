@@ -99,7 +99,8 @@ struct VideoEngine {
 
     // ---- What frames took over from the last job that they collected ----
     DepthMap front;
-    bool frontValid = false;  // from the first map on
+    bool frontValid = false;     // from the first map on
+    bool frontOutdated = false;  // depth failed while the scene changed: the blur fades until there is a new map
     uint32_t depthState = QVX_OK;
 
     // ---- What a frame leaves for the next one ----
@@ -109,6 +110,7 @@ struct VideoEngine {
     int32_t blurredFrames = 0;      // how far the blur has set in
     int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
     std::vector<int> calmPicture;   // that calm is measured against, see bkvdHasMoved
+    VideoFrameParams choice = {};   // and the focus point and blur level
     bool restartRequested = false;  // until a frame finds no job running
 
     // ---- Written anew by each frame ----
