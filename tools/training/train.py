@@ -38,6 +38,10 @@ def state(net):
     return [*net.parameters(), *(b for b in net.buffers() if b.is_floating_point())]
 
 
+def pictures_for(kind, folder, size, apart=False):
+    return Boxes(folder, size, apart) if kind == 'subject' else Masks(folder, size, kind == 'photo', apart)
+
+
 def batch_of(data, r, count):
     batch = torch.from_numpy(np.stack([data.variant(r) for _ in range(count)])).permute(0, 3, 1, 2).float()
     return batch[:, :3].contiguous(memory_format=torch.channels_last), batch[:, 3:].contiguous()
@@ -120,8 +124,7 @@ def main():
     torch.manual_seed(args.seed)
     net = NETWORKS[args.net]().to(memory_format=torch.channels_last)
     size = args.size or net.size
-    data, apart = [Boxes(args.pictures, size, isApart) if args.net == 'subject' else
-                   Masks(args.pictures, size, args.net == 'photo', isApart) for isApart in (False, True)]
+    data, apart = [pictures_for(args.net, args.pictures, size, isApart) for isApart in (False, True)]
     if args.start and args.start.endswith('.f16'):
         read_weights(net, args.start)
         normalise(net, batch_of(data, random.Random(args.seed), 64)[0])
