@@ -19,6 +19,8 @@ struct BoxList {
     int32_t count;
 };
 
+inline bool isFaceCode(uint32_t value) { return value >= 1 && value <= 4; }
+
 // How far to turn a face clockwise until it is upright, in degrees. 0 for what is no face code.
 inline int32_t uprightAngle(uint32_t faceCode) {
     constexpr int32_t kAngles[] = {0, 0, 90, 270, 180};

@@ -63,7 +63,7 @@ void dispRotateFaceList(FaceRect* rects, uint32_t* codes, int32_t count, cv::Siz
             rects[i] = {size.width - r.right, size.height - r.bottom, size.width - r.left, size.height - r.top};
         else
             rects[i] = {r.top, size.width - r.right, r.bottom, size.width - r.left};
-        if (!codes || codes[i] < 1 || codes[i] > 4) continue;
+        if (!codes || !isFaceCode(codes[i])) continue;
         const int32_t left = (uprightAngle(codes[i]) + 360 - orientation) % 360;  // still to turn
         for (codes[i] = 1; uprightAngle(codes[i]) != left;) ++codes[i];
     }

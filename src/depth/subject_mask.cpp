@@ -15,6 +15,7 @@
 #include "platform/rotate.h"
 #include "platform/scale.h"
 #include "platform/status.h"
+#include "portrait/mask_image.h"
 #include "portrait/tone_tables.h"
 
 namespace {
@@ -80,7 +81,7 @@ void dispStartMaskNet(RefocusEngine* engine, const ImageDesc* main, MaskNetTask*
     if (task->wholePicture) task->region = {{0, 0}, half};
     // Codes that don't exist stand for upright as the picture came; they were not turned with it.
     const uint32_t code = capture.faceValues[0];
-    task->faceAngle = code >= 1 && code <= 4 ? uprightAngle(code) : (360 - orientation) % 360;
+    task->faceAngle = isFaceCode(code) ? uprightAngle(code) : (360 - orientation) % 360;
     task->uprightAngle = (task->faceAngle + orientation) % 360;
     task->pool = engine->poolSingle.get();
     task->taskId = parallelEnginePostTask(
@@ -144,7 +145,6 @@ uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mas
     });
     status = imgMedianFilter(pool, 8, filtered.data, width, smooth.data, width, width, height, 5);
     if (status) return status;
-    for (int y = 0; y < height; ++y)
-        std::transform(smooth.ptr(y), smooth.ptr(y) + width, mask->ptr(y), [](uint8_t v) { return pmaskSCurveTable[v]; });
+    for (int y = 0; y < height; ++y) applyTable(pmaskSCurveTable, smooth.ptr(y), width, mask->ptr(y));
     return QVX_OK;
 }

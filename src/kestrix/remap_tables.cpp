@@ -66,11 +66,13 @@ void kxBuildWarpMaps(const float* baseX, const float* baseY, int32_t bw, int32_t
     const int middleX = ww / 2, middleY = wh / 2;
     auto outwards = [](int i, int middle) { return i <= middle ? middle - i : i; };
     auto inner = [](int at, int middle) { return at < middle ? at + 1 : at > middle ? at - 1 : at; };
+    const int64_t middle = int64_t(middleY) * ww + middleX;
+    warpX[middle] = right / 2, warpY[middle] = bottom / 2;
     for (int row = 0; row < wh; ++row)
         for (int column = 0; column < ww; ++column) {
             const int x = outwards(column, middleX), y = outwards(row, middleY);
             const int64_t from = column > 0 ? int64_t(y) * ww + inner(x, middleX) : int64_t(inner(y, middleY)) * ww + x;
-            float u = row + column > 0 ? warpX[from] : right / 2, v = row + column > 0 ? warpY[from] : bottom / 2;
+            float u = warpX[from], v = warpY[from];
             // Nothing is known of what lies outside the frame: its rim takes the depth of the pixels beside it.
             const int insideX = std::clamp(x, 1, ww - 2), insideY = std::clamp(y, 1, wh - 2);
             for (int step = 0; step < kMostSteps && approach(insideX, insideY, u, v) > kExact; ++step) {

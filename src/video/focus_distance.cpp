@@ -24,7 +24,7 @@ struct EdgePoint {
 };
 
 int levelAt(const ImageDesc& frame, int x, int y) {
-    return isRgbFrame(frame) ? rgbLevelAt(frame, x, y) : frame.plane[0][int64_t(y) * frame.pitch[0] + x];
+    return isRgb24(frame.format) ? rgbLevelAt(frame, x, y) : frame.plane[0][int64_t(y) * frame.pitch[0] + x];
 }
 
 // Walks from the focus point until the gray value changes strongly. False when the border comes first.
@@ -118,7 +118,7 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
     context->latestConfidence = 0;
     context->main = context->aux = {};
     auto usable = [](const ImageDesc* i) {
-        return i && (isFilmFormat(i->format) || i->format == PIXFMT_GRAY || isRgbFrame(*i)) && hasPlanes(*i);
+        return i && (isFilmFormat(i->format) || i->format == PIXFMT_GRAY || isRgb24(i->format)) && hasPlanes(*i);
     };
     const CameraImageInfo& camera = context->cameraSize;
     if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) || main->width != aux->width ||

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/image_desc.h"
 #include "video/optional/frame_colours.h"
 
 namespace {
@@ -120,7 +121,7 @@ DistPoint bkvdDistRectifyPoint(DistPoint point, const DistRectification& r) {
 }
 
 void bkvdDistReadGray(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
-    if (isRgbFrame(frame)) return readRgbAsGray(frame, x, y, count, out);
+    if (isRgb24(frame.format)) return readRgbAsGray(frame, x, y, count, out);
     readPositions(frame, x, y, count, out, [&](int column, int row) { return meanOfFour(frame, column, row); });
 }
 

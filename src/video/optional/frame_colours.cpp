@@ -15,7 +15,7 @@ int rgbMean(const ImageDesc& frame, int column, int row, int channel) {
 
 template <Channel channel>
 void readChannel(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out) {
-    if (isRgbFrame(frame))
+    if (isRgb24(frame.format))
         return readPositions(frame, x, y, count, out,
                              [&](int column, int row) { return rgbMean(frame, column, row, channel); });
     const ChromaView chroma = chromaView(frame);

@@ -3,8 +3,6 @@
 
 #include "video/rectified_patches.h"
 
-inline bool isRgbFrame(const ImageDesc& frame) { return frame.format == PIXFMT_BGR24 || frame.format == PIXFMT_RGB24; }
-
 // The brightness of an RGB frame: of one pixel, and of four, as bkvdDistReadGray takes it.
 int rgbLevelAt(const ImageDesc& frame, int x, int y);
 void readRgbAsGray(const ImageDesc& frame, const float* x, const float* y, int count, uint8_t* out);
