@@ -13,7 +13,7 @@
 #include "platform/min_max.h"
 #include "platform/resize.h"
 #include "platform/rotate.h"
-#include "platform/scale.h"
+#include "platform/optional/filter_names.h"
 #ifdef HAVE_LIBYUV
 #include <libyuv.h>
 #endif

@@ -3,7 +3,7 @@
 
 #include "platform/mcv/resize_centered.h"
 #include "platform/resize.h"
-#include "platform/scale.h"
+#include "platform/optional/filter_names.h"
 #include "platform_plane.h"
 
 namespace {

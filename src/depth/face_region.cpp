@@ -40,14 +40,12 @@ bool isCluttered(const cv::Mat& classes, const cv::Rect& region) {
 void dispSpreadExtremes(ParallelEngine* pool, bool largest, cv::Mat* image) {
     cv::Mat half(image->rows / 2, image->cols / 2, CV_8UC1), next(half.size(), CV_8UC1);
     if (half.empty()) return;
-    imgDownscaleNV21Bands(pool, kBands, image->data, image->cols, image->rows, static_cast<int32_t>(image->step[0]),
-                          half.data, half.cols, half.rows, static_cast<int32_t>(half.step[0]));
+    imgHalve(pool, *image, half);
     for (int i = 0; i < 4; ++i) {
         (largest ? maxFilter : minFilter)(pool, half, next, Window::Square7);
         std::swap(half, next);
     }
-    imgByteFilterBands(pool, kBands, half.data, half.cols, half.rows, static_cast<int32_t>(half.step[0]), image->data,
-                       image->cols, image->rows, static_cast<int32_t>(image->step[0]));
+    imgDouble(pool, half, *image);
 }
 
 // far and near: the spread values around each pixel of the region. hi and lo: the region's range of disparities.

@@ -39,8 +39,8 @@ cv::Mat makeInput(const MaskNetTask& task, int32_t side) {
     const ImageDesc& main = *task.main;
     const cv::Rect& r = task.region;
     cv::Mat halfLuma(r.size(), CV_8UC1);
-    imgDownscaleNV21Bands(nullptr, 1, main.plane[0] + size_t(2) * r.y * main.pitch[0] + 2 * r.x, 2 * r.width,
-                          2 * r.height, main.pitch[0], halfLuma.data, r.width, r.height, int32_t(halfLuma.step[0]));
+    const cv::Mat wholeLuma(main.height, main.width, CV_8UC1, main.plane[0], size_t(main.pitch[0]));
+    imgHalve(nullptr, wholeLuma(cv::Rect(2 * r.tl(), r.size() * 2)), halfLuma);
     const cv::Mat luma = toSquare(halfLuma, side);
     const cv::Mat chroma(main.height / 2, main.width / 2, CV_8UC2, main.plane[1], size_t(main.pitch[1]));
     cv::Mat pairs = toSquare(chroma(r), side);

@@ -26,7 +26,7 @@ uint32_t resizeLuma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
         return QVX_OK;
     }
     if (in.cols == 4 * out->cols && in.rows == 4 * out->rows) {
-        imgDownscaleQuarterBands(pool, kBands, &in, out);
+        imgQuarter(pool, in, *out);
         return QVX_OK;
     }
     return resizeBilinear(pool, in, out);
@@ -34,11 +34,11 @@ uint32_t resizeLuma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
 
 uint32_t resizeChroma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
     if (in.rows == 4 * out->rows && in.cols == 4 * out->cols) {
-        imgDownscaleQuarterAltBands(pool, kBands, &in, out);
+        imgQuarter(pool, in, *out);
         return QVX_OK;
     }
     if (in.rows == 2 * out->rows && in.cols == 2 * out->cols) {
-        imgDownscaleHalfBands(pool, kBands, &in, out);
+        imgHalve(pool, in, *out);
         return QVX_OK;
     }
     return resizeBilinear(pool, in, out);

@@ -63,11 +63,6 @@ inline uint32_t meanOfPairs(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
     return first >> 2 | second >> 2 << 8;
 }
 
-template <class Row>
-void rowsOf(ParallelEngine* pool, int threads, int rows, Row&& row) {
-    forRows(threads < 2 ? nullptr : pool, rows, row);
-}
-
 }  // namespace
 
 void imgHalveRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* out) {
@@ -131,44 +126,28 @@ void imgDoublePairsOntoRows(const uint8_t* a, const uint8_t* below, int width, u
     samples(width - 1, width - 1);
 }
 
-void imgDownscaleQuarterBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst) {
-    rowsOf(pool, threads, dst->rows, [&](int y) { quarterRow(src->ptr(4 * y), src->step[0], dst->cols, dst->ptr(y)); });
+void imgHalve(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
+    const auto halveRow = src.channels() == 1 ? imgHalveRow : imgHalvePairsRow;
+    forRows(pool, dst.rows, [&](int y) { halveRow(src.ptr(2 * y), src.ptr(2 * y + 1), dst.cols, dst.ptr(y)); });
 }
 
-void imgDownscaleQuarterAltBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst) {
-    rowsOf(pool, threads, dst->rows,
-           [&](int y) { meanOfPairsRow<4>(src->ptr(4 * y + 1) + 2, src->ptr(4 * y + 2) + 2, dst->cols, dst->ptr(y)); });
-}
-
-void imgDownscaleHalfBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst) {
-    rowsOf(pool, threads, dst->rows,
-           [&](int y) { meanOfPairsRow<2>(src->ptr(2 * y), src->ptr(2 * y + 1), dst->cols, dst->ptr(y)); });
-}
-
-void imgDownscaleNV21Bands(ParallelEngine* pool, int32_t threads, const uint8_t* src, int32_t srcWidth,
-                           int32_t srcHeight, int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight,
-                           int32_t dstPitch) {
-    rowsOf(pool, threads, dstHeight, [&](int y) {
-        const uint8_t* row = src + int64_t(2 * y) * srcPitch;
-        imgHalveRow(row, row + srcPitch, dstWidth, dst + int64_t(y) * dstPitch);
+void imgQuarter(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
+    forRows(pool, dst.rows, [&](int y) {
+        if (src.channels() == 1)
+            quarterRow(src.ptr(4 * y), src.step[0], dst.cols, dst.ptr(y));
+        else
+            meanOfPairsRow<4>(src.ptr(4 * y + 1) + 2, src.ptr(4 * y + 2) + 2, dst.cols, dst.ptr(y));
     });
 }
 
-void imgByteFilterBands(ParallelEngine* pool, int32_t threads, const uint8_t* src, int32_t srcWidth, int32_t srcHeight,
-                        int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch) {
-    if (srcWidth < 1 || srcHeight < 1) return;
-    rowsOf(pool, threads, srcHeight + 1, [&](int y) {
+void imgDouble(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
+    if (src.empty()) return;
+    forRows(pool, src.rows + 1, [&](int y) {
         // Above the first source row and below the last there is one destination row: both results go there.
-        const uint8_t* a = src + int64_t(std::max(y - 1, 0)) * srcPitch;
-        const uint8_t* b = src + int64_t(std::min(y, srcHeight - 1)) * srcPitch;
-        uint8_t* upper = dst + int64_t(std::max(2 * y - 1, 0)) * dstPitch;
-        uint8_t* lower = dst + int64_t(std::min(2 * y, 2 * srcHeight - 1)) * dstPitch;
-        imgDoubleRows(a, b, srcWidth, upper, lower);
-        if (dstWidth > 2 * srcWidth)
-            for (uint8_t* row : {upper, lower}) row[dstWidth - 1] = row[dstWidth - 2];
+        uint8_t *upper = dst.ptr(std::max(2 * y - 1, 0)), *lower = dst.ptr(std::min(2 * y, 2 * src.rows - 1));
+        imgDoubleRows(src.ptr(std::max(y - 1, 0)), src.ptr(std::min(y, src.rows - 1)), src.cols, upper, lower);
+        if (dst.cols > 2 * src.cols)
+            for (uint8_t* row : {upper, lower}) row[dst.cols - 1] = row[dst.cols - 2];
     });
-    if (dstHeight > 2 * srcHeight) {
-        uint8_t* last = dst + int64_t(dstHeight - 1) * dstPitch;
-        std::memcpy(last, last - dstPitch, size_t(dstWidth));
-    }
+    if (dst.rows > 2 * src.rows) dst.row(dst.rows - 2).copyTo(dst.row(dst.rows - 1));
 }

@@ -7,22 +7,13 @@
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
 
-// Block means. The destination is the source divided by the factor, rounded down.
-// 4:1, bytes.
-void imgDownscaleQuarterBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst);
-// 4:1, chroma pairs: the mean of the middle 2 x 2 of each block.
-void imgDownscaleQuarterAltBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst);
-// 2:1, chroma pairs.
-void imgDownscaleHalfBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst);
-// 2:1, bytes.
-void imgDownscaleNV21Bands(ParallelEngine* pool, int32_t threads, const uint8_t* src, int32_t srcWidth,
-                           int32_t srcHeight, int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight,
-                           int32_t dstPitch);
-
-// 2x bilinear enlargement of bytes. Each side of the destination is twice the source's, or one more; the
-// extra row or column repeats its neighbour.
-void imgByteFilterBands(ParallelEngine* pool, int32_t threads, const uint8_t* src, int32_t srcWidth, int32_t srcHeight,
-                        int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch);
+// Half the sides: the mean of each 2 x 2 block, of bytes or of chroma pairs (two channels). Odd sides are rounded down.
+void imgHalve(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);
+// A quarter of the sides: the mean of each 4 x 4 block; of chroma pairs that of its middle 2 x 2.
+void imgQuarter(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);
+// 2x bilinear enlargement of bytes. Each side of the destination is twice the source's, or one more; the extra row or
+// column repeats its neighbour.
+void imgDouble(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst);
 
 // ---- Single rows, for callers that go on with a row while it is in the cache ---------------------------
 // Widths count source elements for enlargements and destination elements for reductions.

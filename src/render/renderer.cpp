@@ -43,9 +43,8 @@ void smoothGuide(BokehRenderer* r) {
 void reduceSource(BokehRenderer* r) {
     const cv::Mat luma = lumaOf(r->src), chroma = chromaOf(r->src);
     if (isHalf(luma, r->workY)) {
-        imgDownscaleNV21Bands(r->pool, 8, luma.data, luma.cols, luma.rows, int(luma.step), r->workY.data,
-                              r->workY.cols, r->workY.rows, int(r->workY.step));
-        imgDownscaleHalfBands(r->pool, 8, &chroma, &r->workVU);
+        imgHalve(r->pool, luma, r->workY);
+        imgHalve(r->pool, chroma, r->workVU);
     } else if (luma.size() == r->workY.size()) {
         copyImage(r->pool, luma, r->workY);
         copyImage(r->pool, chroma, r->workVU);

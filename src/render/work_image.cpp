@@ -31,8 +31,7 @@ void fitMap(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
     if (src.size() == dst.size()) {
         copyImage(pool, src, dst);
     } else if (dst.cols == 2 * src.cols && dst.rows == 2 * src.rows && src.channels() == 1) {
-        imgByteFilterBands(pool, 8, src.data, src.cols, src.rows, int(src.step), dst.data, dst.cols, dst.rows,
-                           int(dst.step));
+        imgDouble(pool, src, dst);
     } else {
         ResizeTables tables;
         require(imgBuildResizeTables(src.cols, src.rows, uint32_t(src.channels()), dst.cols, dst.rows, &tables));

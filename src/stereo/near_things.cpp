@@ -20,7 +20,7 @@ constexpr int kFewest = 16;                       // such windows that make a th
 // Smoothed, because fine patterns look different wherever the pixels cut them differently.
 cv::Mat_<uint8_t> reduce(ParallelEngine* pool, const cv::Mat_<uint8_t>& view) {
     cv::Mat small(view.rows / kScale, view.cols / kScale, CV_8UC1);
-    imgDownscaleQuarterBands(pool, 8, &view, &small);
+    imgQuarter(pool, view, small);
     cv::Mat_<uint8_t> smooth(small.size());
     stereoBoxMean3(small, 0, small.rows, &smooth);
     return smooth;

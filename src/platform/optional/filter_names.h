@@ -1,9 +1,10 @@
-// Further names for the filters of min_max.h, median.h and rotate.h, with the window or the threads settled.
+// Further names for the filters of min_max.h, median.h, rotate.h and scale.h, with the window or the threads settled.
 #pragma once
 
 #include "platform/median.h"
 #include "platform/min_max.h"
 #include "platform/rotate.h"
+#include "platform/scale.h"
 
 // Largest and smallest values, a name for each window; always 0. A: 7 x 7. B: the disc. C: 3 x 3. D: 5 x 5.
 inline uint32_t imgMaxFilterBandsA(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
@@ -52,4 +53,27 @@ inline void mcvRotate(uint32_t angle, const uint8_t* src, int32_t srcPitch, int3
     if (!src || !dst) return;
     imgRotatePlaneBands(nullptr, 1, int32_t(angle), src, srcPitch, srcWidth, srcHeight, dst, dstPitch, dstWidth,
                         dstHeight);
+}
+
+// Fixed scales: halves of bytes and of chroma pairs, quarters of both, and bytes doubled.
+inline void imgDownscaleNV21Bands(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t width, int32_t height,
+                                  int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight,
+                                  int32_t dstPitch) {
+    cv::Mat out(dstHeight, dstWidth, CV_8U, dst, size_t(dstPitch));
+    imgHalve(n < 2 ? nullptr : pool, cv::Mat(height, width, CV_8U, const_cast<uint8_t*>(src), size_t(srcPitch)), out);
+}
+inline void imgDownscaleHalfBands(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    imgHalve(n < 2 ? nullptr : pool, *src, *dst);
+}
+inline void imgDownscaleQuarterBands(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    imgQuarter(n < 2 ? nullptr : pool, *src, *dst);
+}
+inline void imgDownscaleQuarterAltBands(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
+    imgQuarter(n < 2 ? nullptr : pool, *src, *dst);
+}
+inline void imgByteFilterBands(ParallelEngine* pool, int32_t n, const uint8_t* src, int32_t width, int32_t height,
+                               int32_t srcPitch, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch) {
+    if (width < 1 || height < 1) return;
+    cv::Mat out(dstHeight, dstWidth, CV_8U, dst, size_t(dstPitch));
+    imgDouble(n < 2 ? nullptr : pool, cv::Mat(height, width, CV_8U, const_cast<uint8_t*>(src), size_t(srcPitch)), out);
 }

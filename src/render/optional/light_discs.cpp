@@ -117,8 +117,7 @@ WorkImage bokehSplatLuma(const BokehRenderer& r, const BlurPlan& plan, const cv:
 
 WorkImage halfSize(const BokehRenderer& r, const cv::Mat& map) {
     WorkImage half(*r.memory, r.workVU.rows, r.workVU.cols, CV_8U);
-    imgDownscaleNV21Bands(r.pool, 8, map.data, map.cols, map.rows, int(map.step), half.data, half.cols, half.rows,
-                          int(half.step));
+    imgHalve(r.pool, map, half);
     return half;
 }
 
