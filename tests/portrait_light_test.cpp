@@ -9,8 +9,8 @@
 
 #include "platform/optional/forced_cpus.h"
 #include "platform_picture.h"
-#include "portrait/lighting/backdrop_effect.h"
-#include "portrait/lighting/light_engine.h"
+#include "portrait/optional/lighting/backdrop_effect.h"
+#include "portrait/optional/lighting/light_engine.h"
 #include "portrait/optional/light_image_tools.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #ifdef CAN_REFUSE_MEMORY
 #include "nn/opencl/api.h"
-#include "portrait/lighting/light_engine.h"
+#include "portrait/optional/lighting/light_engine.h"
 #include "portrait/mask_pipeline.h"
 #include "support/scene.h"
 

@@ -80,7 +80,7 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
     handle->effectMode = mode;
     // Other modes leave the portrait light and the subject detector as they are.
     if (mode == QVX_EFFECT_REFOCUS) {
-        handle->shelumaContext.reset();
+        handle->lightsPortraits = false;
         handle->portraitMask.reset();
         if (handle->detector) return QVX_OK;
         SuperNetDetector* detector = nullptr;
@@ -88,13 +88,9 @@ uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {
         handle->detector.reset(detector);
         return status;
     }
-    if (mode == QVX_EFFECT_PORTRAIT) handle->detector.reset();
-    if (mode == QVX_EFFECT_PORTRAIT && !handle->shelumaContext) {
-        ShelumaContext* light = nullptr;
-        const uint32_t status = Sheluma_Create(nullptr, 0, &light);
-        if (status != QVX_OK) return status;
-        handle->shelumaContext.reset(light);
-        return Sheluma_SetAuxValue(light, 0);
+    if (mode == QVX_EFFECT_PORTRAIT) {
+        handle->detector.reset();
+        handle->lightsPortraits = true;
     }
     return QVX_OK;
 }

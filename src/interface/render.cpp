@@ -5,6 +5,7 @@
 #include "interface/still_context.h"
 #include "platform/image_desc.h"
 #include "platform/status.h"
+#include "portrait/backdrop.h"
 #include "render/render.h"
 #include "still/disparity_blob.h"
 
@@ -40,14 +41,8 @@ uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const Image
     if (!isSemiPlanar420(source.format)) return QVX_UNSUPPORTED;
     if (result->format != source.format || result->width < source.width || result->height < source.height)
         return QVX_BAD_ARGUMENT;
-    ShelumaContext* light = context.shelumaContext.get();
-    uint32_t status = QVX_FAILED;
-    if (light) {
-        Sheluma_SetSourceImage(light, &source);
-        Sheluma_SetMaskImage(light, &mask);
-        status = Sheluma_SetLightMode(light, kBackdropLight);
-        if (status == QVX_OK) status = Sheluma_Process(light, result);
-    }
+    const uint32_t status =
+        context.lightsPortraits ? putOnBlack(context.engine->poolWide.get(), source, mask, *result) : uint32_t(QVX_FAILED);
     ImageDesc written = *result;
     written.width = source.width;
     written.height = source.height;

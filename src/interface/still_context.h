@@ -5,7 +5,6 @@
 
 #include "nets/subject_detector.h"
 #include "platform/memory.h"
-#include "portrait/lighting/light_engine.h"
 #include "portrait/mask_pipeline.h"
 #include "quorvex_velantra.h"
 #include "still/refocus_engine.h"
@@ -31,10 +30,7 @@ struct StillContext {
     std::unique_ptr<SuperNetDetector, DetectorDeleter> detector;
 
     // Of effect mode 6.
-    struct LightDeleter {
-        void operator()(ShelumaContext* light) const { Sheluma_Destroy(light); }
-    };
-    std::unique_ptr<ShelumaContext, LightDeleter> shelumaContext;
+    bool lightsPortraits = false;  // from that mode on until effect mode 0
     PortraitMask portraitMask;  // kept between captures
 
     // The last capture.

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "portrait/lighting/light_effect.h"
+#include "portrait/optional/lighting/light_effect.h"
 
 // Which effect belongs to a light mode.
 uint32_t shelumaCaptureEffectId(uint32_t lightMode);

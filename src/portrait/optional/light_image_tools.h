@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/mcv/optional/resize_object.h"
-#include "portrait/lighting/light_image.h"
+#include "portrait/optional/lighting/light_image.h"
 
 // Copies what both images have room for. 2 for two formats.
 uint32_t shelumaCopyImage(ImageDesc* dst, const ImageDesc* src);

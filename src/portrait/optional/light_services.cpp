@@ -1,6 +1,6 @@
 // What the light holds ready for effects that draw in colours, scale or convert.
 #include "platform/status.h"
-#include "portrait/lighting/light_param.h"
+#include "portrait/optional/lighting/light_param.h"
 
 uint32_t ShelumaParam::getOutputBgr24(ImageDesc* out) {
     if (output_.format == PIXFMT_BGR24) return getOutput(out);

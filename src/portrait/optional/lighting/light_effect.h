@@ -1,7 +1,7 @@
 // An effect of the portrait light.
 #pragma once
 
-#include "portrait/lighting/light_param.h"
+#include "portrait/optional/lighting/light_param.h"
 
 class ShelumaEffect {
 public:

@@ -3,9 +3,7 @@
 
 #include <memory>
 
-#include "portrait/lighting/light_effect.h"
-
-extern const uint8_t shelumaAlphaToneTable[256];  // from a mask's level to how much of the source shows
+#include "portrait/optional/lighting/light_effect.h"
 
 // How much of the source shows, pixel by pixel: the mask through the tone table, at the source's size.
 class ShelumaAlphaLayer {

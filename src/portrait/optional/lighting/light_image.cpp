@@ -1,5 +1,5 @@
 // The light's images: planes, tones, scaling and blending.
-#include "portrait/lighting/light_image.h"
+#include "portrait/optional/lighting/light_image.h"
 
 #include <algorithm>
 #include <cstring>
@@ -46,15 +46,6 @@ void shelumaFreeImage(MHandle memory, ImageDesc* image) {
     if (!image) return;
     if (image->plane[0]) MMemFree(memory, image->plane[0]);
     *image = {image->format, image->width, image->height, {}, {}};
-}
-
-uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst) {
-    return guarded([&]() -> uint32_t {
-        const int32_t size = 32 * dst->width;
-        const Buffer<uint8_t> buffer(size_t(size), memory);
-        return uint32_t(mcvResizeGray(buffer.data(), size, src->plane[0], src->width, src->height, src->pitch[0],
-                                      dst->plane[0], dst->width, dst->height, dst->pitch[0]));
-    });
 }
 
 uint32_t shelumaApplyLut(MHandle, ParallelEngine* pool, const uint8_t table[256], const ImageDesc* src,

@@ -3,6 +3,7 @@
 
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
+#include "portrait/backdrop.h"
 
 // Null for a format that the light doesn't know.
 const FormatGeometry* lightFormat(uint32_t format);
@@ -15,9 +16,6 @@ inline uint8_t* rowOf(const ImageDesc& image, int plane, int32_t y) {
 // channel begin cleared. A format that the light doesn't know gets none, and 0.
 uint32_t shelumaAllocImage(MHandle memory, ImageDesc* image);
 void shelumaFreeImage(MHandle memory, ImageDesc* image);
-
-// Bilinear, between gray images.
-uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst);
 
 // Gray images of one size.
 uint32_t shelumaApplyLut(MHandle memory, ParallelEngine* pool, const uint8_t table[256], const ImageDesc* src,

@@ -5,7 +5,7 @@
 
 #include "platform/mcv/optional/color_cvt.h"
 #include "platform/mcv/optional/resize_object.h"
-#include "portrait/lighting/light_image.h"
+#include "portrait/optional/lighting/light_image.h"
 
 // The three images stay the caller's.
 class ShelumaParam {

@@ -1,10 +1,10 @@
 // The light's engine, and which effect belongs to which light mode.
-#include "portrait/lighting/light_engine.h"
+#include "portrait/optional/lighting/light_engine.h"
 
 #include <new>
 
 #include "platform/status.h"
-#include "portrait/lighting/backdrop_effect.h"
+#include "portrait/optional/lighting/backdrop_effect.h"
 #include "portrait/optional/capture_light.h"
 
 struct ShelumaContext {

@@ -1,5 +1,5 @@
 // The images that an effect gets.
-#include "portrait/lighting/light_param.h"
+#include "portrait/optional/lighting/light_param.h"
 
 #include "platform/status.h"
 
