@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "nets/subject_detector.h"
+#include "platform/mcv/convert_layout.h"
 #include "platform/numeric.h"
 
 namespace {
@@ -67,41 +68,29 @@ uint32_t mcSuperNetCLPrepareInput(uint8_t turnCode, const ImageDesc* src, ImageD
     if (!isTurn) forward[0] = forward[1] = forward[3] = forward[4] = 0;
     superNetInvertAffine(forward, transformOut);
 
-    const ImageDesc& s = *src;
-    const auto row = [&](int plane, int64_t y) { return s.plane[plane] + y * s.pitch[plane]; };
-    const auto packed = [&](int bytes, int red) {
-        gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
-            const uint8_t* p = row(0, y) + x * bytes;
-            return Rgb{p[red], p[1], p[2 - red]};
-        });
-    };
-    const auto planar = [&](int u, int v) {
-        gather(s, transformOut, dst,
-               [&](int64_t x, int64_t y) { return fromYuv(row(0, y)[x], row(u, y / 2)[x / 2], row(v, y / 2)[x / 2]); });
-    };
-    const auto semiPlanar = [&](int u) {
-        gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
-            const uint8_t* pair = row(1, y / 2) + (x & ~int64_t(1));
-            return fromYuv(row(0, y)[x], pair[u], pair[1 - u]);
-        });
-    };
-    switch (s.format) {
-        case PIXFMT_BGR24: packed(3, 2); break;
-        case PIXFMT_BGRA32: packed(4, 2); break;
-        case PIXFMT_RGB24: packed(3, 0); break;
-        case PIXFMT_RGBA32: packed(4, 0); break;
-        case PIXFMT_I420: planar(1, 2); break;
-        case PIXFMT_YV12: planar(2, 1); break;
-        case PIXFMT_NV12: semiPlanar(0); break;
-        case PIXFMT_NV21: semiPlanar(1); break;
+    switch (src->format) {
         case PIXFMT_YUYV:
-            if (dst->format != PIXFMT_BGR24) return QVX_UNSUPPORTED;
-            gather(s, transformOut, dst, [&](int64_t x, int64_t y) {
-                const uint8_t* pair = row(0, y) + (x & ~int64_t(1)) * 2;
-                return fromYuv(pair[x & 1 ? 2 : 0], pair[1], pair[3]);
-            });
-            break;
+            if (dst->format == PIXFMT_BGR24) break;
+            return QVX_UNSUPPORTED;
+        case PIXFMT_BGR24:
+        case PIXFMT_BGRA32:
+        case PIXFMT_RGB24:
+        case PIXFMT_RGBA32:
+        case PIXFMT_I420:
+        case PIXFMT_YV12:
+        case PIXFMT_NV12:
+        case PIXFMT_NV21: break;
         default: return QVX_UNSUPPORTED;
     }
+    const mcv::PixelLayout& layout = mcv::pixelLayout(src->format);
+    gather(*src, transformOut, dst, [&](int64_t x, int64_t y) {
+        uint8_t v[3];
+        for (int c = 0; c < 3; ++c) {
+            const mcv::ChannelSite& site = layout.channel[c];
+            const int64_t column = x >> (c > 0 && layout.halfColumns), row = y >> (c > 0 && layout.halfRows);
+            v[c] = src->plane[site.plane][row * src->pitch[site.plane] + column * site.step + site.offset];
+        }
+        return layout.model == mcv::ColorModel::Yuv ? fromYuv(v[0], v[1], v[2]) : Rgb{v[0], v[1], v[2]};
+    });
     return QVX_OK;
 }

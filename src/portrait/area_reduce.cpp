@@ -3,6 +3,7 @@
 #include <cmath>
 #include <vector>
 
+#include "platform/mcv/convert_layout.h"
 #include "platform/yuv_pixel.h"
 #include "portrait/mask_resize.h"
 
@@ -31,22 +32,15 @@ struct Source {
 
 // False for a format that can't be read.
 bool describe(const ImageDesc& image, Source* out) {
-    const int32_t last = image.width - 1, lastPair = std::max(image.width / 2 - 1, 0);
-    switch (image.format) {
-        case PIXFMT_BGR24: *out = {{}, {{0, 0, 3, 0, last}, {0, 1, 3, 0, last}, {0, 2, 3, 0, last}}, false}; break;
-        case PIXFMT_YUYV:
-            *out = {{}, {{0, 0, 2, 0, last}, {0, 1, 4, 1, lastPair}, {0, 3, 4, 1, lastPair}}, true};
-            break;
-        case PIXFMT_I420:
-            *out = {{}, {{0, 0, 1, 0, last}, {1, 0, 1, 1, lastPair}, {2, 0, 1, 1, lastPair}}, true};
-            break;
-        case PIXFMT_NV12:
-            *out = {{}, {{0, 0, 1, 0, last}, {1, 0, 2, 1, lastPair}, {1, 1, 2, 1, lastPair}}, true};
-            break;
-        case PIXFMT_NV21:
-            *out = {{}, {{0, 0, 1, 0, last}, {1, 1, 2, 1, lastPair}, {1, 0, 2, 1, lastPair}}, true};
-            break;
-        default: return false;
+    if (image.format != PIXFMT_BGR24 && image.format != PIXFMT_YUYV && image.format != PIXFMT_I420 &&
+        !isSemiPlanar420(image.format))
+        return false;
+    const mcv::PixelLayout& layout = mcv::pixelLayout(image.format);
+    out->yuv = layout.model == mcv::ColorModel::Yuv;
+    for (int c = 0; c < 3; ++c) {
+        const mcv::ChannelSite& site = layout.channel[out->yuv ? c : 2 - c];
+        const int half = c > 0 && layout.halfColumns;
+        out->channel[c] = {site.plane, site.offset, site.step, half, std::max((image.width >> half) - 1, 0)};
     }
     const FormatGeometry& f = *formatGeometry(image.format);
     for (int p = 0; p < f.planes; ++p)
