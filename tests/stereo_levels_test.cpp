@@ -79,16 +79,17 @@ TEST(StereoDepthGuide, SpeaksWhereThePictureSaysNothing) {
     args.maxDisparity = 40;
     for (cv::Mat* map : {&args.dispMap, &args.rawDispMap, &args.textureMap}) map->create(96, 160, CV_8UC1);
     args.confMap.create(96, 160, CV_32SC1);
-    args.guideUsable = true;
-    args.guideMode = 1;
-    args.K = 600;
-    args.guideRange = cv::Mat(48, 80, CV_8UC1, cv::Scalar(50));  // 12 pixels
-    args.guideDisparity = cv::Mat(96, 160, CV_8UC1, cv::Scalar(12 + 15));
+    SensorGuide sensor;
+    sensor.mode = 1;
+    sensor.K = 600;
+    sensor.range = cv::Mat(48, 80, CV_8UC1, cv::Scalar(50));  // 12 pixels
+    sensor.disparity = cv::Mat(96, 160, CV_8UC1, cv::Scalar(12 + 15));
+    args.guide = &sensor;
     ASSERT_EQ(stereoStageA(args), 0u);
     const int expected = 255 - (255 * 16 * (12 + 15) + 8 * args.numDisparitiesOut) / (16 * args.numDisparitiesOut);
     const cv::Rect inside(45, 0, 110, 96);
     EXPECT_EQ(cv::countNonZero(args.dispMap(inside) != expected), 0);
-    args.orientation = 45;
+    sensor.orientation = 45;
     EXPECT_EQ(stereoStageA(args), 2u);
 }
 

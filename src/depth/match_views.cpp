@@ -90,28 +90,6 @@ uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, Ster
     return status;
 }
 
-// Hands the sensor's maps to the matcher as it needs them: aligned like the main view, with the disparities expected.
-uint32_t guideBySensor(MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage) {
-    RefocusEngine* e = args.engine;
-    const cv::Size size = args.luma.size();
-    const cv::Mat homography(3, 3, CV_64F, const_cast<double*>(found.H1));
-    const uint32_t status = stereoWarpGuideMaps(e, size.width, size.height, homography, &args.sensorRange,
-                                                &args.sensorConfidence);
-    if (status != QVX_OK) return status;
-    stage->guideUsable = true;
-    stage->guideMode = e->sensor.guideMode;
-    std::copy(std::begin(e->sensor.guideBoxes), std::end(e->sensor.guideBoxes), stage->guideBoxes);
-    stage->orientation = args.orientation;
-    stage->faces = args.faces;
-    stage->guideRange = args.sensorRange;
-    stage->guideDisparity = cv::Mat::zeros(args.sensorRange.size(), CV_8UC1);
-    int32_t shift, count;
-    stereoGuideDisparity(e, args.picture, args.orientation, args.sensorRange, size.height, size.width, found.matchesOut,
-                         found.matchCount, found.minDisparity, found.maxDisparity, &shift, &count,
-                         &stage->guideDisparity, &stage->K, &stage->offset);
-    return QVX_OK;
-}
-
 }  // namespace
 
 uint32_t dispMatchViews(MatchViewsArgs& args) {
@@ -147,7 +125,8 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         stereoFitRange(stage.main, stage.second(window), &found);
 
         StereoLevelParams level;
-        const bool sensor = !args.sensorRange.empty();
+        SensorGuide guide;
+        const bool sensor = args.sensor && !args.sensor->range.empty();
         const int32_t levels = e.depthSettings.stereoLevels;
         status = stereoInitLevelParams(&level, levels == 4 && !sensor ? 3 : levels);
         if (status != QVX_OK) return status;
@@ -164,8 +143,9 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
             stage.textureMap = newImage(luma.size(), CV_8UC1);
         }
         if (sensor) {
-            status = guideBySensor(args, found, &stage);
+            status = dispGuideBySensor(e, args.picture, luma.size(), found, args.sensor, &guide);
             if (status != QVX_OK) return status;
+            stage.guide = &guide;
         }
         status = (args.anyAngle ? stereoStageB : stereoStageA)(stage);
         if (status != QVX_OK) return status;

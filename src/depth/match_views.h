@@ -3,8 +3,9 @@
 
 #include <opencv2/core.hpp>
 
-#include "core/boxes.h"
 #include "still/refocus_engine.h"
+
+struct SensorView;
 
 struct MatchViewsArgs {
     RefocusEngine* engine = nullptr;
@@ -19,10 +20,7 @@ struct MatchViewsArgs {
     cv::Point offset;
     cv::Mat valid;  // pipeline B: 0 where the main view has no picture
 
-    // A depth sensor's maps in working orientation; empty without one. See optional/depth_sensor.h.
-    cv::Mat sensorRange, sensorConfidence;
-    int32_t orientation = 0;  // the turn into it
-    BoxList faces = {};
+    SensorView* sensor = nullptr;  // what a depth sensor shows, see optional/depth_sensor.h
 
     // Results in the geometry of luma; `candidate` and `support` are made only on demand.
     bool wantCandidates = false;

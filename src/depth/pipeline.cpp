@@ -175,10 +175,10 @@ private:
         if (!anyAngle && e.camera.calibrated) views.offset = e.maps.auxOffset;
         if (angle % 180 != 0) std::swap(views.offset.x, views.offset.y);
         views.valid = valid;
-        views.orientation = angle;
-        views.faces = faces;
         views.wantCandidates = searching;
-        uint32_t status = anyAngle ? uint32_t(QVX_OK) : readSensor(&views);
+        SensorView sensor;
+        uint32_t status = anyAngle ? uint32_t(QVX_OK) : dispReadSensor(e, views.picture, angle, faces, &sensor);
+        views.sensor = &sensor;
         if (!status) status = dispMatchViews(views);
         if (status) return status;
         disparityOffset = views.disparityOffset, disparityRange = views.disparityRange;
@@ -193,15 +193,6 @@ private:
         if (searching) candidate = cv::Mat(size, CV_8UC1), support = cv::Mat(size, CV_8UC1);
         return caliSplatBackB(&e.maps, &views.disparity, &views.confidence, &views.candidate, &views.support,
                               &disparity, &confidence, third, fourth, angle, pool);
-    }
-
-    // A depth sensor's map of the main picture, if the engine has one.
-    uint32_t readSensor(MatchViewsArgs* views) {
-        if (e.depthSettings.stereoLevels != 4 || !stereoCheckDepth16(&e)) return QVX_OK;
-        cv::Size size(e.sensor.depth16Width, e.sensor.depth16Height);
-        if (angle % 180 != 0) std::swap(size.width, size.height);
-        views->sensorRange.create(size, CV_8UC1), views->sensorConfidence.create(size, CV_8UC1);
-        return stereoPrepareDepthGuide(&e, views->picture, &views->sensorRange, &views->sensorConfidence, angle);
     }
 
     uint32_t cleanUp() {

@@ -6,9 +6,10 @@
 #include <opencv2/core.hpp>
 
 #include "calib/records.h"
-#include "core/boxes.h"
 #include "platform/task_pool.h"
 #include "stereo/level_params.h"
+
+struct SensorGuide;
 
 // Everything the stage reads and writes. Images and maps are headers over the caller's memory; rows may be padded.
 struct StereoStageArgs {
@@ -36,14 +37,7 @@ struct StereoStageArgs {
     int32_t numDisparitiesOut = 0;  // disparities searched: one pixel is 255 / numDisparitiesOut steps of the maps
     int32_t shiftOut = 0;           // the smallest one searched is -shiftOut
 
-    // The depth sensor's guide, read at level 4 only.
-    double K = 1000.0, offset = 0.0;  // disparity = K / range + offset
-    bool guideUsable = false;
-    int32_t guideMode = 0;
-    uint32_t guideBoxes[8] = {};
-    int32_t orientation = 0;             // degrees
-    cv::Mat guideRange, guideDisparity;  // CV_8UC1
-    BoxList faces = {};
+    const SensorGuide* guide = nullptr;  // what a depth sensor expects, see optional/depth_guide.h
 };
 
 // Stage A serves captures held at a right angle, B all others: it looks only at the valid span of each row when it

@@ -96,6 +96,36 @@ uint32_t warp(ParallelEngine* pool, cv::Mat* map, const cv::Mat& homography) {
 
 }  // namespace
 
+uint32_t dispReadSensor(const RefocusEngine& engine, cv::Size picture, int32_t orientation, const BoxList& faces,
+                        SensorView* view) {
+    if (engine.depthSettings.stereoLevels != 4 || !stereoCheckDepth16(&engine)) return QVX_OK;
+    cv::Size size(engine.sensor.depth16Width, engine.sensor.depth16Height);
+    if (orientation % 180 != 0) std::swap(size.width, size.height);
+    view->range.create(size, CV_8UC1), view->confidence.create(size, CV_8UC1);
+    view->orientation = orientation;
+    view->faces = faces;
+    return stereoPrepareDepthGuide(&engine, picture, &view->range, &view->confidence, orientation);
+}
+
+uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size picture, cv::Size size, const SelfCalibArgs& found,
+                           SensorView* view, SensorGuide* guide) {
+    const cv::Mat homography(3, 3, CV_64F, const_cast<double*>(found.H1));
+    const uint32_t status =
+        stereoWarpGuideMaps(&engine, size.width, size.height, homography, &view->range, &view->confidence);
+    if (status != QVX_OK) return status;
+    guide->mode = engine.sensor.guideMode;
+    std::copy(std::begin(engine.sensor.guideBoxes), std::end(engine.sensor.guideBoxes), guide->boxes);
+    guide->orientation = view->orientation;
+    guide->faces = view->faces;
+    guide->range = view->range;
+    guide->disparity = cv::Mat::zeros(view->range.size(), CV_8UC1);
+    int32_t shift, count;
+    stereoGuideDisparity(&engine, picture, view->orientation, view->range, size.height, size.width, found.matchesOut,
+                         found.matchCount, found.minDisparity, found.maxDisparity, &shift, &count, &guide->disparity,
+                         &guide->K, &guide->offset);
+    return QVX_OK;
+}
+
 bool stereoCheckDepth16(const RefocusEngine* engine) {
     const DepthSensorMap& sensor = engine->sensor;
     const size_t size = size_t(sensor.depth16Width) * sensor.depth16Height;

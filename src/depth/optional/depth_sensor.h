@@ -2,7 +2,23 @@
 // fills the map yet. picture: size of the main picture, pixels.
 #pragma once
 
+#include "calib/self_calibration.h"
 #include "still/refocus_engine.h"
+#include "stereo/optional/depth_guide.h"
+
+// What the sensor shows of a capture, in working orientation.
+struct SensorView {
+    cv::Mat range, confidence;  // empty without a map, or when the matcher runs another level
+    int32_t orientation = 0;
+    BoxList faces = {};
+};
+uint32_t dispReadSensor(const RefocusEngine& engine, cv::Size picture, int32_t orientation, const BoxList& faces,
+                        SensorView* view);
+// The view as the matcher needs it: aligned like the main view of that size, with the disparities expected.
+uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size picture, cv::Size size, const SelfCalibArgs& found,
+                           SensorView* view, SensorGuide* guide);
+
+// ---- Their steps ----
 
 // Whether there is a guide mode, and at least a tenth of the map is measured.
 bool stereoCheckDepth16(const RefocusEngine* engine);

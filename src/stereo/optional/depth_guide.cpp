@@ -28,20 +28,21 @@ FaceRect turned(const uint32_t box[4], int angle, int lastColumn, int lastRow) {
 }  // namespace
 
 uint32_t stereoInitDepthGuide(const StereoStageArgs& args, DepthGuide* guide) {
-    const int angle = args.orientation;
+    const SensorGuide given = args.guide ? *args.guide : SensorGuide();
+    const int angle = given.orientation;
     if (angle != 0 && angle != 90 && angle != 180 && angle != 270) return QVX_BAD_ARGUMENT;
     const cv::Size size = args.main.size();
-    guide->usable = args.guideUsable && !args.guideRange.empty() && !args.guideDisparity.empty();
-    guide->mode = args.guideMode;
-    guide->K = args.K;
-    guide->offset = args.offset;
-    guide->faces = args.faces;
-    guide->boxFrame = args.guideRange.size();
+    guide->usable = !given.range.empty() && !given.disparity.empty();
+    guide->mode = given.mode;
+    guide->K = given.K;
+    guide->offset = given.offset;
+    guide->faces = given.faces;
+    guide->boxFrame = given.range.size();
     for (int i = 0; i < 2; ++i)
-        guide->boxes[i] = turned(args.guideBoxes + 4 * i, angle, guide->boxFrame.width - 1, guide->boxFrame.height - 1);
+        guide->boxes[i] = turned(given.boxes + 4 * i, angle, guide->boxFrame.width - 1, guide->boxFrame.height - 1);
     if (guide->usable) {
-        cv::resize(args.guideRange, guide->range, size, 0, 0, cv::INTER_NEAREST);
-        cv::resize(args.guideDisparity, guide->disparity, size, 0, 0, cv::INTER_NEAREST);
+        cv::resize(given.range, guide->range, size, 0, 0, cv::INTER_NEAREST);
+        cv::resize(given.disparity, guide->disparity, size, 0, 0, cv::INTER_NEAREST);
     } else {
         guide->range = guide->disparity = cv::Mat_<uint8_t>(size, uint8_t(0));
     }
