@@ -4,7 +4,7 @@
 
 #include "platform/color_bands.h"
 #include "platform/mcv/optional/color_cvt.h"
-#include "platform/mcv/converters.h"
+#include "platform/mcv/optional/converters.h"
 #include "platform/optional/forced_cpus.h"
 #include "platform_picture.h"
 

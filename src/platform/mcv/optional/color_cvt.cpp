@@ -3,7 +3,7 @@
 #include <iterator>
 #include <new>
 
-#include "platform/mcv/converters.h"
+#include "platform/mcv/optional/converters.h"
 #include "platform/optional/forced_cpus.h"
 
 struct McvColorCvt {

@@ -1,7 +1,7 @@
 // Converters of bare frames: the ones for images, given a description of the memory.
 #include "platform/mcv/optional/convert_frames.h"
 
-#include "platform/mcv/converters.h"
+#include "platform/mcv/optional/converters.h"
 
 namespace {
 
