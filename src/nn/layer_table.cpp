@@ -1,6 +1,7 @@
 // Every layer kind. A new one is a header with its parameters and a source for the CPU in layers/, for the GPU a source
 // in opencl/layers/ with its kernel in opencl/kernels/, and a row here, which needs no messages. Kinds that no carried
-// network has lie in the folders' optional/.
+// network has lie in the folders' optional/. For a network that the library carries, nets/net_writer.h writes the
+// layer.
 #include "nn/layer.h"
 
 // The function that makes a layer stands in the kind's own file.
