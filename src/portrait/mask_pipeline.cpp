@@ -2,7 +2,9 @@
 #include "portrait/mask_pipeline.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
+#include <opencv2/imgproc.hpp>
 
 #include "platform/numeric.h"
 #include "portrait/mask_filters.h"
@@ -115,6 +117,60 @@ uint32_t runNet(PortraitMaskContext& context, const ImageDesc& input, const Port
     if (!premask) return QVX_OK;
     status = pmaskAllocImageLike(memory, premask, &context.premask);
     return status != QVX_OK ? status : pmaskCopyImage(premask, &context.premask);
+}
+
+// The part of a picture of that size where the network saw people, with some room around them; in steps of 8 pixels, so
+// that its working size is exactly half. Empty when that is nobody, or nearly the whole picture.
+cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size) {
+    const cv::Mat seen(netMask.height, netMask.width, CV_8UC1, netMask.plane[0], size_t(netMask.pitch[0]));
+    cv::Mat pieces, stats, centres;
+    const int count = cv::connectedComponentsWithStats(seen > 127, pieces, stats, centres);
+    int largest = 0;
+    for (int i = 1; i < count; ++i) largest = std::max(largest, stats.at<int>(i, cv::CC_STAT_AREA));
+    cv::Rect people;
+    for (int i = 1; i < count; ++i) {
+        const int* piece = stats.ptr<int>(i);
+        if (piece[cv::CC_STAT_AREA] >= largest / 10) people |= cv::Rect(piece[0], piece[1], piece[2], piece[3]);
+    }
+    if (people.empty()) return {};
+    const auto scaled = [](int v, int to, int from) { return int(int64_t(v) * to / from); };
+    const int left = scaled(people.x, size.width, seen.cols), right = scaled(people.br().x, size.width, seen.cols);
+    const int top = scaled(people.y, size.height, seen.rows), bottom = scaled(people.br().y, size.height, seen.rows);
+    const int room = std::max(right - left, bottom - top) / 7;
+    const cv::Point from(std::max(left - room, 0) & ~7, std::max(top - room, 0) & ~7);
+    const cv::Point to(std::min(right + room, size.width) & ~7, std::min(bottom + room, size.height) & ~7);
+    const cv::Rect part(from, to);
+    return double(part.area()) > 0.9 * double(size.area()) ? cv::Rect() : part;
+}
+
+// People who are small in a photograph are smaller still in what the network sees. Shows it the part where it found
+// them once more, as large as it can take it. The rest is background.
+uint32_t lookCloser(PortraitMaskContext* context, const ImageDesc& photo, const PortraitNetParam& net,
+                    uint32_t orientationCode, const PortraitFaceInfo& faces) {
+    const cv::Rect part = peopleIn(context->netMask, {photo.width, photo.height});
+    if (part.empty()) return QVX_OK;
+    ImageDesc view = photo;
+    view.width = part.width;
+    view.height = part.height;
+    view.plane[0] += int64_t(part.y) * photo.pitch[0] + part.x;
+    view.plane[1] += int64_t(part.y / 2) * photo.pitch[1] + part.x;
+    const int32_t width = context->workWidth, height = context->workHeight;
+    uint32_t status = pmaskRunNet(context, &view, &net, orientationCode, &faces, nullptr);
+    if (status != QVX_OK) return status;
+
+    LocalImage close(context->memory);
+    std::swap(close.desc, context->workMask);
+    if ((status = pmaskAllocImage(context->memory, width, height, PIXFMT_GRAY, &context->workMask))) return status;
+    const ImageDesc &from = close.desc, &to = context->workMask;
+    std::memset(to.plane[0], 255, size_t(to.pitch[0]) * size_t(height));
+    const int32_t x = std::min(part.x / 2, width - from.width), y = std::min(part.y / 2, height - from.height);
+    status = pmaskCopyPlane(from.plane[0], uint32_t(from.width), from.height, from.pitch[0], 1,
+                            to.plane[0] + int64_t(y) * to.pitch[0] + x, to.pitch[0]);
+    context->inputWidth = photo.width;
+    context->inputHeight = photo.height;
+    context->workWidth = width;
+    context->workHeight = height;
+    return status;
 }
 
 }  // namespace
@@ -259,6 +315,7 @@ uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orie
         if (status == QVX_OK) status = pmaskCreateNet(made, &net, nullptr);
     }
     if (status == QVX_OK) status = pmaskRunNet(context.get(), &photo, &net, orientationCode, &faces, nullptr);
+    if (status == QVX_OK) status = lookCloser(context.get(), photo, net, orientationCode, faces);
     if (status == QVX_OK) status = pmaskSetGuideImage(context.get(), &photo);
     if (status == QVX_OK) status = pmaskRefine(context.get(), &photo, 2, 0, mask);
     if (status != QVX_OK) context.reset();
