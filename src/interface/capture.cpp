@@ -38,9 +38,25 @@ void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValu
     superNetDetectorRun(nullptr, detector, &main, nullptr, &context.detectorResult);
 }
 
-// Makes the portrait mask of a capture with faces. A mask that fails is no failure: the capture gets a map instead.
-void makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
-    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return;
+// False when the network missed the people that the app sees: nothing is lit, or fewer than half of several faces. A
+// single face may have been named in the wrong place.
+bool holdsTheFaces(const ImageDesc& mask, const PortraitFaceInfo& faces) {
+    const cv::Mat lit(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+    int32_t seen = 0, held = 0;
+    for (int32_t i = 0; i < faces.faceCount; ++i) {
+        const int64_t x = (int64_t(faces.faces[i].left) + faces.faces[i].right) / 2;
+        const int64_t y = (int64_t(faces.faces[i].top) + faces.faces[i].bottom) / 2;
+        if (x < 0 || y < 0 || x >= mask.width || y >= mask.height) continue;
+        ++seen;
+        held += lit.at<uint8_t>(int(y), int(x)) > 127;
+    }
+    return seen > 1 ? held * 2 >= seen : cv::countNonZero(lit > 127) > 0;
+}
+
+// Makes the portrait mask of a capture with faces, and says whether there is one. It is ready unless it misses the faces.
+// A mask that fails is no failure: the capture gets a map instead.
+bool makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
+    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return false;
     ImageDesc& mask = context.maskImage;
     if (mask.width != main.width || mask.height != main.height) {
         mask = {};
@@ -49,7 +65,9 @@ void makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
     const PortraitFaceInfo faces = {usedFaces(param), param.faces, nullptr, 0};
-    context.maskReady = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
+    const bool made = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
+    context.maskReady = made && holdsTheFaces(mask, faces);
+    return made;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
@@ -79,13 +97,14 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
         if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && usedFaces(*param) > 0)
             findSubjects(*handle, *main, param->faceValues[0]);
         fitCalibration(*handle, *main, *aux);
-        if (handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0) {
-            makePortraitMask(*handle, *main, *param);
-            if (handle->maskReady) return uint32_t(QVX_OK);
-        }
+        const bool hasMask = handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0 &&
+                             makePortraitMask(*handle, *main, *param);
+        if (handle->maskReady) return uint32_t(QVX_OK);
 
         const DisparityRequest request = requestFor(*handle, *param);
         const auto run = isRightAngle(param->orientation) ? dispRunPipelineA : dispRunPipelineB;
-        return run(handle->engine.get(), main, aux, &request);
+        const uint32_t status = run(handle->engine.get(), main, aux, &request);
+        handle->maskReady = status != QVX_OK && hasMask;  // a doubtful mask is better than nothing
+        return handle->maskReady ? uint32_t(QVX_OK) : status;
     });
 }
