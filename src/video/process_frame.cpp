@@ -122,6 +122,11 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, 
     ImageDesc luma = *aux;
     luma.format = PIXFMT_GRAY;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobAux.desc, &luma);
+    // The map that this job brings shows what the one before it was started with.
+    engine->back.focusX = engine->startFocusX;
+    engine->back.focusY = engine->startFocusY;
+    engine->startFocusX = frame.focusX;
+    engine->startFocusY = frame.focusY;
     engine->launchFocusX = frame.focusX;
     engine->launchFocusY = frame.focusY;
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
@@ -170,7 +175,11 @@ RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const 
         frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width && frame.focusY < main->height;
     if (!hasFocus || frame.blurLevel < 1 || !engine->frontValid) return {};
     const DepthMap& map = engine->front;
-    return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, frame.focusX, frame.focusY, engine->mapScale)));
+    // A point that follows the subject runs ahead of the map: the subject's depth stands where it was back then.
+    auto near = [main](int a, int b) { return std::abs(int64_t(a) - b) <= main->width / 10; };
+    const bool follows = frame.refresh != 0 && near(frame.focusX, map.focusX) && near(frame.focusY, map.focusY);
+    const int x = follows ? map.focusX : frame.focusX, y = follows ? map.focusY : frame.focusY;
+    return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, x, y, engine->mapScale)));
 }
 
 // Fills halfBlurMap, no further than step from the last frame's. Ends with this frame's map as the previous one.

@@ -45,6 +45,7 @@ struct DepthMap {
     int32_t low = 0, high = 0;    // its range without the outermost half percent
     int32_t radiusScale = 0;      // blur radius that the whole range stands for
     int32_t spread = -1;          // 0: everything is equally far away
+    int32_t focusX = 0, focusY = 0;  // where the subject was when the map was taken
 };
 
 // How the blur looks and how it follows the depth. No exported call changes these: films use them as they stand here.
@@ -96,6 +97,7 @@ struct VideoEngine {
     DepthMap back;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
+    int32_t startFocusX = 0, startFocusY = 0;  // of the frame that started the last job
 
     // ---- What frames took over from the last job that they collected ----
     DepthMap front;
