@@ -56,9 +56,13 @@ void restartWhenDue(VideoContext& context, bool refresh) {
     }
 }
 
-// Where the second view comes less often than the main one, the last distance holds until the next.
+// Where the second view comes less often than the main one, the last distance holds until the next; but not for good.
 int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc* aux, const VideoParam& param) {
-    if (!aux) return context.distance;
+    if (!aux && context.framesAlone < kRestartPeriod) {
+        ++context.framesAlone;
+        return context.distance;
+    }
+    context.framesAlone = aux ? 0 : kRestartPeriod;
     bkvdDistPrepareFrame(context.focusDist.get(), main, aux);
     DistPoint focus = {main->width / 2, main->height / 2};
     if (param.focusX >= 1 && param.focusY >= 1) focus = {param.focusX, param.focusY};

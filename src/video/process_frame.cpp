@@ -109,6 +109,7 @@ void collectJob(VideoEngine* engine) {
     if (engine->newMapReady) {
         std::swap(engine->front, engine->back);
         engine->frontValid = true;
+        if (engine->depthState != QVX_OK) engine->calmFrames = 0;  // what the failed jobs left behind goes at once
         engine->newMapReady = engine->frontOutdated = false;
     }
     engine->depthState = engine->lastJobResult;
