@@ -4,9 +4,12 @@
 #include <signal.h>
 #include <time.h>
 #include <unistd.h>
+#include <unwind.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <cstdlib>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -17,23 +20,36 @@
 
 namespace {
 
-std::mutex gpu;  // held by whoever uses it, and for good by a process that ends
+std::timed_mutex gpu;  // held by whoever uses it, and for good by a process that ends
+
+// Whether exit() has called us.
+bool inExit() {
+    bool found = false;
+    const auto look = [](_Unwind_Context* frame, void* found) {
+        void* const call = reinterpret_cast<void*>(_Unwind_GetIP(frame) - 1);
+        *static_cast<bool*>(found) |= _Unwind_FindEnclosingFunction(call) == reinterpret_cast<void*>(&std::exit);
+        return _URC_NO_REASON;
+    };
+    _Unwind_Backtrace(look, &found);
+    return found;
+}
 
 // A process that ends destroys what the driver's compiler works with, the newest first, and the compiler makes more as
 // it goes: no exit handler comes early enough. But exit() begins with the objects of its own thread. So the main
-// thread has one that waits until the driver is done with its kernel. It gets it when it loads the library or takes a
-// photograph; in a process where it does neither, the GPU is left alone.
+// thread and those that take photographs have one that waits until the driver is done with its kernel. The main thread
+// gets it when it loads the library or takes a photograph; in a process where it does neither, the GPU is left alone.
 struct Leaving {
     Leaving() {
-        if (gettid() == getpid()) watched = getpid();
+        pid_t none = 0;
+        if (gettid() == getpid()) watched.compare_exchange_strong(none, getpid());
     }
     ~Leaving() {
-        const bool threadEnds = gettid() != getpid(), isForkedChild = getpid() != watched;  // without the other threads
-        if (threadEnds || isForkedChild) return;
+        const bool threadEnds = gettid() != getpid() && !inExit();
+        if (threadEnds || !isWatched()) return;
         McnnClEnv::stopped = true;
-        gpu.lock();
+        gpu.try_lock_for(std::chrono::seconds(5));  // a driver may hang
     }
-    bool isWatched() const { return watched == getpid(); }
+    bool isWatched() const { return watched == getpid(); }  // a forked child has none of the other threads
     static inline std::atomic<pid_t> watched{0};  // the process whose main thread has one
 };
 thread_local Leaving leaving;
@@ -101,7 +117,7 @@ void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     for (size_t i = 0; i < images.size(); ++i) run.inputs[i].pvImgData = images[i].data();
 
-    const std::lock_guard<std::mutex> lock(gpu);
+    const std::lock_guard<std::timed_mutex> lock(gpu);
     bool passed = false;
     try {
         passed = passes(net, run);
@@ -112,10 +128,6 @@ void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
 }
 
 void startTrial(GpuNet& net, const McnnClRunRecord& run) try {
-    if (!leaving.isWatched()) {
-        net.trial = GpuTrial::Failed;
-        return;
-    }
     Images images;
     for (int i = 0; i < run.iInpImgNum; ++i) {
         const char* data = static_cast<const char*>(run.inputs[i].pvImgData);
@@ -130,9 +142,10 @@ void startTrial(GpuNet& net, const McnnClRunRecord& run) try {
 }  // namespace
 
 bool forwardGpuNet(GpuNet& net, const McnnClRunRecord& run) {
+    if (!leaving.isWatched()) return false;
     if (net.trial == GpuTrial::None && ++net.runs == 2) startTrial(net, run);
     if (net.trial != GpuTrial::Passed) return false;
-    const std::unique_lock<std::mutex> lock(gpu, std::try_to_lock);
+    const std::unique_lock<std::timed_mutex> lock(gpu, std::try_to_lock);
     if (!lock) return false;
     McnnClRunRecord onGpu = run;
     if (mcForwardNets_cl(net.network, 1, &onGpu) == MCNN_OK) return true;
