@@ -117,6 +117,7 @@ void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     for (size_t i = 0; i < images.size(); ++i) run.inputs[i].pvImgData = images[i].data();
 
+    std::this_thread::sleep_for(std::chrono::seconds(1));  // let this photograph have the processor
     const std::lock_guard<std::timed_mutex> lock(gpu);
     bool passed = false;
     try {
