@@ -52,7 +52,7 @@ void mcEltwise_cl(McnnClNet& net, const EltwiseCl& layer) {
         return addLine(net, layer.input(), layer.output(), first.pfVectData, second.pfVectData);
     if (!layer.isPairwise() || inputs < 2) refuse(kRefused, "Eltwise %d of %d\n", layer.enEltOp, int(inputs));
     std::string options = layer.enEltOp == kSum ? "-DSUM" : layer.enEltOp == kProduct ? "-DPRODUCT" : "-DMAXIMUM";
-    const float* factors = layer.stInpCoef.pfVectData;
+    const float* factors = layer.enEltOp == kSum ? layer.stInpCoef.pfVectData : nullptr;
     const McnnTensorSlot* soFar = &layer.input(0);
     for (size_t i = 1; i < inputs; ++i) {
         const bool last = i + 1 == inputs;
