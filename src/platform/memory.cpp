@@ -28,11 +28,11 @@ namespace {
 constexpr size_t kAlign = 64;
 constexpr size_t kHugePage = size_t(2) << 20;
 constexpr size_t kHugeFrom = size_t(4) << 20;
-constexpr size_t kReservedFrom = size_t(256) << 10;  // up to kHugeFrom; others come from the C library
+constexpr size_t kReservedFrom = size_t(256) << 10;  // smaller ones come from the C library
 #if defined(__SANITIZE_ADDRESS__) || defined(QVX_CLANG_GUARDS)
 constexpr size_t kReserve = 0;  // each block has guards of its own
 #else
-constexpr size_t kReserve = size_t(256) << 20;  // addresses; their pages come when they are needed
+constexpr size_t kReserve = size_t(512) << 20;  // addresses; their pages come when they are needed
 #endif
 
 void* heapAlloc(size_t size) {
@@ -165,7 +165,7 @@ void* MMemAlloc(MHandle manager, size_t size) {
     try {
         if (manager) return static_cast<Manager*>(manager)->alloc(size);
         Manager& large = reserve();
-        void* piece = size >= kReservedFrom && size < kHugeFrom ? large.take(size) : nullptr;
+        void* piece = size >= kReservedFrom ? large.take(size) : nullptr;
         return piece ? piece : heapAlloc(size);
     } catch (const std::bad_alloc&) {
         return nullptr;
