@@ -82,9 +82,12 @@ uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag) {
 
 uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
                                  int32_t workHeight) {
-    if (!engine || workWidth < 1 || workHeight < 1 ||
-        float(camWidth) / float(workWidth) != float(camHeight) / float(workHeight))
+    if (!engine) return QVX_BAD_ARGUMENT;
+    if (workWidth < 1 || workHeight < 1 ||
+        float(camWidth) / float(workWidth) != float(camHeight) / float(workHeight)) {
+        engine->camera.requestedWorkWidth = engine->camera.requestedWorkHeight = 0;  // that of other cameras is gone
         return QVX_BAD_ARGUMENT;
+    }
     engine->workWidth = engine->camera.requestedWorkWidth = workWidth;
     engine->workHeight = engine->camera.requestedWorkHeight = workHeight;
     return QVX_OK;
