@@ -114,6 +114,7 @@ bool passes(GpuNet& net, McnnClRunRecord run) {
 void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
     sigset_t signals;  // are the app's
     sigfillset(&signals);
+    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS}) sigdelset(&signals, fault);  // but these
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     for (size_t i = 0; i < images.size(); ++i) run.inputs[i].pvImgData = images[i].data();
 
