@@ -63,7 +63,7 @@ TEST(OddCalibrations, EndInAStatus) {
         uint32_t width = kWorkW, height = kWorkH;
         if (stereo) {
             const RectifyCalib working = caliScaleRectCalib(calib, float(kWorkW) / kPictureW);
-            if (caliStereoRectify(&working, kWorkW, kWorkH, &width, &height) != 0) continue;
+            if (caliRectifiedSize(&working, kWorkW, kWorkH, &width, &height) != 0) continue;
             ASSERT_LE(std::max(width, height), 4u * kWorkW);
             if (caliSetupRectifyB(&maps, kPictureW, kPictureH, kPictureW, kPictureH, int(width), int(height),
                                   kWorkW, kWorkH, &calib, 10, &distortion) != 0)

@@ -5,6 +5,7 @@
 
 #include "calib/camera_geometry.h"
 #include "calib/optional/calibration_tools.h"
+#include "calib/optional/geometry_tools.h"
 #include "calib/rectification.h"
 
 namespace {

@@ -31,7 +31,7 @@ struct Camera {
     }
     uint32_t take(const scene::Image& main, const scene::Image& aux, DisparityRequest request) {
         if (request.viewAngle == 0) request.viewAngle = 60;
-        return dispRunPipeline(engine.get(), &main.desc, &aux.desc, &request, request.orientation % 90 != 0);
+        return dispRunPipeline(engine.get(), &main.desc, &aux.desc, &request);
     }
     const cv::Mat& map() const { return engine->capture.disparity; }
     int depthAt(float x, float y) const {  // fractions of the picture

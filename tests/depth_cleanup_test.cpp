@@ -1,6 +1,6 @@
 // Repairs of a depth map by what the picture shows, on a made capture of a person before a wall.
-#include "depth/face_region.h"
 #include "depth/optional/box_cleanup.h"
+#include "depth/optional/step_names.h"
 
 #include <gtest/gtest.h>
 

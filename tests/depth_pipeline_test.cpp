@@ -1,5 +1,5 @@
 // The whole road from a made capture to its depth map.
-#include "depth/pipeline.h"
+#include "depth/optional/step_names.h"
 
 #include <pthread.h>
 

@@ -2,7 +2,7 @@
 #include <deque>
 
 #include "platform/flood_fill.h"
-#include "platform/tones.h"
+#include "platform/optional/filter_names.h"
 #include "platform_plane.h"
 
 TEST(FloodFill, ReachesExactlyTheConnectedPixels) {

@@ -1,9 +1,9 @@
 // What no exported call turns on: render types 1 and 2, spot masks, grain.
 #include <gtest/gtest.h>
 
-#include "render/default_chain.h"
 #include "render/optional/grain.h"
 #include "render/optional/spots.h"
+#include "render/optional/step_names.h"
 #include "render/optional/type12_chains.h"
 #include "render/optional/update_io.h"
 #include "render/render.h"
@@ -133,8 +133,8 @@ TEST(RenderTypes, DrawLightsAsDiscs) {
             engine->blurLook.highlightGain = 255;
             engine->renderSettings.renderType = type;
             engine->renderSettings.morphSwitch = morph;
-            engine->renderSettings.tuningScale = 1000;
-            engine->renderSettings.tuningCount = 1;
+            engine->renderSettings.spots.spotSize = 0.01f;
+            engine->renderSettings.spots.minArea = 1;
             ASSERT_EQ(bokehRender(engine.get(), blob.data(), int(blob.size()), &src.desc, &param, &dst.desc), 0u);
             EXPECT_EQ(luma(100, 300), 120);
             EXPECT_NEAR(luma(500, 100), 20, 1);

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "stereo/image_filters.h"
-#include "stereo/regions.h"
+#include "stereo/optional/step_names.h"
 #include "stereo/speckles.h"
 #include "stereo_fixture.h"
 

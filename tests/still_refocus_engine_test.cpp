@@ -5,6 +5,8 @@
 
 #include <cmath>
 
+#include "still/optional/engine_names.h"
+
 namespace {
 
 class Engine : public testing::Test {

@@ -47,7 +47,7 @@ RectifyResult fillMaps(RectificationMaps* out, RectifyMapsArgs args, const LensD
     RectifyResult result;
     if (!distortion || !distortion->enabled) {
         plain(args, &result);
-        caliWarpByMatrix(mainSize.width, mainSize.height, backX, backY, &result, args.pool);
+        caliBackMapsPlain(args.pool, mainSize, backX, backY, result);
     } else {
         float main[11], aux[11];
         args.useGivenTables = distortion->modelTables;
@@ -59,8 +59,7 @@ RectifyResult fillMaps(RectificationMaps* out, RectifyMapsArgs args, const LensD
         args.givenMain = args.useGivenTables ? main : distortion->main;
         args.givenAux = args.useGivenTables ? aux : distortion->aux;
         fromTables(args, &result);
-        caliDistortionScale(mainSize.width, mainSize.height, backX, backY, &result, distortion->main,
-                            args.useGivenTables, args.pool);
+        caliBackMapsDist(args.pool, mainSize, backX, backY, result, distortion->main, args.useGivenTables);
     }
     return result;
 }

@@ -78,7 +78,7 @@ RectifyCalib caliScaleRectCalib(const RectifyCalib& calib, float factor) {
     return out;
 }
 
-uint32_t caliStereoRectify(const RectifyCalib* calib, int32_t width, int32_t height, uint32_t* outWidth,
+uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t height, uint32_t* outWidth,
                            uint32_t* outHeight) {
     if (!calib || !outWidth || !outHeight || width < 1 || height < 1) return QVX_BAD_ARGUMENT;
     const double right = width - 1, bottom = height - 1;

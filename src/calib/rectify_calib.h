@@ -32,7 +32,7 @@ RectifyCalib caliScaleRectCalib(const RectifyCalib& calib, float factor);
 
 // Size of the stereo-rectified image (multiples of 8) for a working image of width x height that calib
 // describes: scale it first, by working width / main width. 5 when the calibration gives no usable size.
-uint32_t caliStereoRectify(const RectifyCalib* calib, int32_t width, int32_t height, uint32_t* outWidth,
+uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t height, uint32_t* outWidth,
                            uint32_t* outHeight);
 
 // The margin (even) that an image needs so that a tilt by angle degrees still fits, and the size with it.

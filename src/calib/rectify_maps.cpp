@@ -221,14 +221,13 @@ void caliRectifyMapsDistB(const RectifyMapsArgs& a, RectifyResult* result) {
     buildMaps(a, Geometry::Stereo, a.rectW, a.rectH, a.rectW, a.rectH, true, result);
 }
 
-void caliWarpByMatrix(uint32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result,
-                      ParallelEngine* pool) {
-    fillMapsByModel(pool, backMapping(*result), {int(width), int(height), mapX, mapY, nullptr, 0, 0});
+void caliBackMapsPlain(ParallelEngine* pool, cv::Size size, float* mapX, float* mapY, const RectifyResult& result) {
+    fillMapsByModel(pool, backMapping(result), {size.width, size.height, mapX, mapY, nullptr, 0, 0});
 }
 
-void caliDistortionScale(int32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result,
-                         const float given[11], uint32_t useGivenTable, ParallelEngine* pool) {
-    const ViewMapping view = backMapping(*result);
-    fillMapsByTable(pool, view, {width, int(height), mapX, mapY, nullptr, 0, 0},
-                    blendedTable(view, width, int(height), given, useGivenTable & 1, 9));
+void caliBackMapsDist(ParallelEngine* pool, cv::Size size, float* mapX, float* mapY, const RectifyResult& result,
+                      const float given[11], bool useGivenTable) {
+    const ViewMapping view = backMapping(result);
+    fillMapsByTable(pool, view, {size.width, size.height, mapX, mapY, nullptr, 0, 0},
+                    blendedTable(view, size.width, size.height, given, useGivenTable, 9));
 }

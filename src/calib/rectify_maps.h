@@ -48,7 +48,6 @@ void caliRectifyMapsPlainB(const RectifyMapsArgs& args, RectifyResult* result);
 void caliRectifyMapsDistB(const RectifyMapsArgs& args, RectifyResult* result);
 
 // Back maps: for each rectified pixel its position in the main working image.
-void caliWarpByMatrix(uint32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result,
-                      ParallelEngine* pool = nullptr);
-void caliDistortionScale(int32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result,
-                         const float given[11], uint32_t useGivenTable, ParallelEngine* pool = nullptr);
+void caliBackMapsPlain(ParallelEngine* pool, cv::Size size, float* mapX, float* mapY, const RectifyResult& result);
+void caliBackMapsDist(ParallelEngine* pool, cv::Size size, float* mapX, float* mapY, const RectifyResult& result,
+                      const float given[11], bool useGivenTable);

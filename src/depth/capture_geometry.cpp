@@ -90,7 +90,7 @@ uint32_t dispRectifySetupB(RefocusEngine* engine, int32_t mainWidth, int32_t mai
         const RectifyCalib scaled =
             caliScaleRectCalib(maps.calib, static_cast<float>(work.width) / static_cast<float>(mainWidth));
         uint32_t width = 0, height = 0;
-        const uint32_t status = caliStereoRectify(&scaled, work.width, work.height, &width, &height);
+        const uint32_t status = caliRectifiedSize(&scaled, work.width, work.height, &width, &height);
         if (status != QVX_OK) return status;
         maps.auxOffset = {};
         return caliSetupRectifyB(&maps, mainWidth, mainHeight, auxWidth, auxHeight, int32_t(width), int32_t(height),

@@ -227,7 +227,7 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
     if (faces.count < 1 || detectorBoxes.count > faces.count) return QVX_OK;
     return guarded([&]() -> uint32_t {
         uint32_t lo = 255, hi = 0;
-        imgHistPercentile(&images.disparity, &lo, &hi, 10);
+        imgKnownPercentileRange(&images.disparity, &lo, &hi, 10);
         Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0};
         if (!nearestFace(images.disparity, faces, disparityRange, &depths.face)) return QVX_OK;
         depths.levels =
@@ -241,7 +241,7 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
 
         FaceRect inner, outer;
         dispFaceRegion(face, code, &inner, 31, &outer, images.mask.rows, images.mask.cols, 0.6f, 0.6f, 0.6f, 0.6f);
-        const uint32_t status = dispPostFaceHelper(images, classes, outer);
+        const uint32_t status = dispRepairAroundFace(images, classes, outer);
         if (status != QVX_OK) return status;
         fillMaskHoles(images, findMaskHoles(images), code, depths);
         // A face without any depth (flat, or against the light) says nothing about the subject's.

@@ -100,14 +100,14 @@ void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_
               std::min(bottom + margin, rows - 1)};
 }
 
-uint32_t dispPostFaceHelper(CleanupImages& images, const cv::Mat& classes, const FaceRect& outer) {
+uint32_t dispRepairAroundFace(CleanupImages& images, const cv::Mat& classes, const FaceRect& outer) {
     if (outer.right <= outer.left || outer.bottom <= outer.top) return QVX_OK;
     return guarded([&]() -> uint32_t {
         const cv::Rect region(outer.left, outer.top, outer.right - outer.left, outer.bottom - outer.top);
         cv::Mat far = images.disparity(region).clone(), near = far.clone();
         near.setTo(255, near == 0);
         uint32_t lo = 255, hi = 0;
-        imgHistPercentile(&far, &lo, &hi, 20);
+        imgKnownPercentileRange(&far, &lo, &hi, 20);
         if (isCluttered(classes, region)) return QVX_OK;
         dispSpreadExtremes(images.pool, true, &far);
         dispSpreadExtremes(images.pool, false, &near);

@@ -49,9 +49,8 @@ private:
 // size of the rectified views, and in that only part of B's rectified views is valid.
 class DepthRun {
 public:
-    DepthRun(RefocusEngine* engine, const ImageDesc& main, const ImageDesc& aux, const DisparityRequest& request,
-             bool anyAngle)
-        : e(*engine), main(main), aux(aux), request(request), anyAngle(anyAngle) {}
+    DepthRun(RefocusEngine* engine, const ImageDesc& main, const ImageDesc& aux, const DisparityRequest& request)
+        : e(*engine), main(main), aux(aux), request(request), anyAngle(!isRightAngle(request.orientation)) {}
     ~DepthRun() {
         finding.wait();
         if (subject.taskId >= 0) dispFinishMaskNet(pool, &subject, {}, nullptr);
@@ -274,29 +273,16 @@ void leaveFlatMap(RefocusEngine* e) {
 }  // namespace
 
 uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                         const DisparityRequest* request, bool anyAngle) {
+                         const DisparityRequest* request) {
     if (!engine) return QVX_BAD_ARGUMENT;
     if (engine->mode != QVX_FULL) return QVX_FAILED;
-    const int32_t orientation = request ? request->orientation : 0;
-    if (!anyAngle && orientation != 0 && orientation != 90 && orientation != 180 && orientation != 270)
-        return QVX_BAD_ARGUMENT;
     const uint32_t status = guarded([&]() -> uint32_t {
         if (!fits(main, aux, request)) return QVX_BAD_ARGUMENT;
-        return DepthRun(engine, *main, *aux, *request, anyAngle).run();
+        return DepthRun(engine, *main, *aux, *request).run();
     });
     if (status == QVX_OK)
         engine->capture.disparityReady = true;
     else
         leaveFlatMap(engine);
     return status;
-}
-
-uint32_t dispRunPipelineA(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                          const DisparityRequest* request) {
-    return dispRunPipeline(engine, main, aux, request, false);
-}
-
-uint32_t dispRunPipelineB(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                          const DisparityRequest* request) {
-    return dispRunPipeline(engine, main, aux, request, true);
 }

@@ -26,18 +26,16 @@ struct DisparityRequest {
     BoxList faces, extra, detected;
 };
 
-// Works out the map for a capture taken at 0, 90, 180 or 270 degrees (A) or at any other angle (B). The engine
-// must be QVX_FULL and calibrated. The images are both NV21 or both NV12.
+// Captures held at a right angle keep their geometry; others are turned until the cameras lie side by side.
+inline bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
+
+// Works out the map for a capture. The engine must be QVX_FULL and calibrated. The images are both NV21 or both NV12.
+// With a face in the picture and a network in the engine, the subject is searched for and kept in one piece; if that
+// fails, the capture is treated as one without faces. The engine keeps the face list all the same.
 //
 // Answers 1 for an engine that only renders, 2 for arguments that don't fit, 4 when memory runs out, 5 when the
 // views can't be brought together, else the status of the stage that failed. After a failure the engine holds an
 // all-zero map that counts as ready, so that a later render gives the picture back unchanged. The engine stays
 // usable in every case.
-uint32_t dispRunPipelineA(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                          const DisparityRequest* request);
-uint32_t dispRunPipelineB(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                          const DisparityRequest* request);
-// Both. With a face in the picture and a network in the engine, the subject is searched for and kept in one piece; if
-// that fails, the capture is treated as one without faces. The engine keeps the face list all the same.
 uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
-                         const DisparityRequest* request, bool anyAngle);
+                         const DisparityRequest* request);

@@ -170,7 +170,7 @@ uint32_t bilatRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Ma
     if (!solver) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
         uint32_t lo = 255, hi = 0;
-        imgHistPercentile(disparity, &lo, &hi, 50);
+        imgKnownPercentileRange(disparity, &lo, &hi, 50);
         runBands(pool, 4, disparity->rows, 4, [&](int, int32_t first, int32_t end) {
             bilatFillHoles(disparity, static_cast<int32_t>(hi), first, end);
         });

@@ -7,8 +7,6 @@
 
 namespace {
 
-bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
-
 // Tells the engine how the calibration, which is for the cameras' full images, applies to pictures of these widths.
 void fitCalibration(StillContext& context, const ImageDesc& main, const ImageDesc& aux) {
     const CameraImageInfo& camera = context.cameraInfo;
@@ -102,8 +100,7 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
         if (handle->maskReady) return uint32_t(QVX_OK);
 
         const DisparityRequest request = requestFor(*handle, *param);
-        const auto run = isRightAngle(param->orientation) ? dispRunPipelineA : dispRunPipelineB;
-        const uint32_t status = run(handle->engine.get(), main, aux, &request);
+        const uint32_t status = dispRunPipeline(handle->engine.get(), main, aux, &request);
         handle->maskReady = status != QVX_OK && hasMask;  // a doubtful mask is better than nothing
         return handle->maskReady ? uint32_t(QVX_OK) : status;
     });

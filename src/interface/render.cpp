@@ -14,7 +14,7 @@ namespace {
 void beginRender(StillContext& context, const ImageDesc& source) {
     context.sourceWidth = source.width;
     context.sourceHeight = source.height;
-    bkimEngineEndCall(context.engine.get());
+    context.engine->renderer.reset();  // of the last render nothing may be asked for any more
 }
 
 // A blob of size 0 stands for data that can't be used: the renderer refuses it with a copy of the source. An

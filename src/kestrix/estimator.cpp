@@ -158,7 +158,7 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
         const RectifyCalib scaled =
             caliScaleRectCalib(calib, static_cast<float>(ctx->workWidth) / static_cast<float>(ctx->mainWidth));
         uint32_t width = 0, height = 0;
-        const bool usable = caliStereoRectify(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
+        const bool usable = caliRectifiedSize(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
         ctx->rectifiedWidth = static_cast<int32_t>(width);
         ctx->rectifiedHeight = static_cast<int32_t>(height);
         // Of a curved view the map has to be bent back, however alike the sizes are.

@@ -37,7 +37,7 @@ void imgHistPercentileRange(const cv::Mat* map, uint32_t* low, uint32_t* high, i
     Histogram(*map).range(low, high, perMille);
 }
 
-void imgHistPercentile(const cv::Mat* map, uint32_t* low, uint32_t* high, int32_t perMille) {
+void imgKnownPercentileRange(const cv::Mat* map, uint32_t* low, uint32_t* high, int32_t perMille) {
     Histogram histogram(*map);
     histogram.count[0] = 0;
     histogram.range(low, high, perMille);

@@ -49,16 +49,16 @@ RenderDiscs bokehPrepareApertures(int32_t lumaDiameter, int32_t chromaDiameter) 
             bokehBuildApertureSet(chromaDiameter, discRowElements(chromaDiameter))};
 }
 
-WorkImage bokehOnSettingsChange(const BokehRenderer& r) {
+WorkImage findHighlights(const BokehRenderer& r) {
     WorkImage highlights = r.workingMap();
     bokehHighlightMap(r.pool, r.workY, r.look.highlightBand, r.look.highlightGain, highlights);
-    if (r.settings.morphSwitch) bokehMorphChain(r.pool, highlights, r.workY, 0, r.morphTuning);
+    if (r.settings.morphSwitch) bokehMorphChain(r.pool, highlights, r.workY, 0, r.settings.spots);
     return highlights;
 }
 
 BlurPlan bokehBlurMapDefault(const BokehRenderer& r, const RenderDiscs& discs, int focus) {
     BlurMap map = bokehBuildBlurMap(r, focus, int32_t(discs.luma.size()));
-    WorkImage highlights = bokehOnSettingsChange(r);  // then: where weights are too large for one byte
+    WorkImage highlights = findHighlights(r);  // then: where weights are too large for one byte
     BlurPlan plan = {std::move(map.levels), map.range, r.workingMap(CV_16S), WorkImage()};
     bokehApertureWeightMap(r.pool, map.ramp, highlights, map.complement, plan.weights, highlights,
                            discs.luma.back().area);

@@ -29,7 +29,7 @@ RenderDiscs bokehPrepareApertures(int32_t radius);
 RenderDiscs bokehPrepareApertures(int32_t lumaDiameter, int32_t chromaDiameter);
 
 // How much each working pixel's brightness adds to its weight.
-WorkImage bokehOnSettingsChange(const BokehRenderer& r);
+WorkImage findHighlights(const BokehRenderer& r);
 
 // focus: a value of depthMap.
 BlurPlan bokehBlurMapDefault(const BokehRenderer& r, const RenderDiscs& discs, int focus);

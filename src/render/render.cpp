@@ -95,8 +95,6 @@ std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
     r->settings = engine->renderSettings;
     r->look = engine->blurLook;
     r->effectMode = engine->effectMode;
-    const RenderSettings& s = r->settings;
-    bokehSetTuning(r.get(), s.tuningBase, s.tuningScale, s.tuningCount, s.tuningA, s.tuningB, s.tuningC);
     return r;
 }
 

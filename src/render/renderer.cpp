@@ -111,10 +111,6 @@ void bokehWriteOutput(BokehRenderer* r, ImageDesc* dst) {
     if (dst->format == PIXFMT_RGB24) imgCvtNV21ToRGB24Bands(r->pool, 8, &r->dst, dst);
 }
 
-void bokehSetTuning(BokehRenderer* r, int32_t base, int32_t scale, int32_t count, float a, float b, float c) {
-    r->morphTuning = {base + 195, float(scale / 100000.0), a, b, c, count};
-}
-
 void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t hi) {
     r->depthLow = uint8_t(lo);
     r->depthHigh = uint8_t(hi);

@@ -19,14 +19,6 @@ public:
     ImageDesc desc = {};
 };
 
-// What tells small bright spots from other bright regions (morphSwitch and render types 1 and 2).
-struct MorphTuning {
-    int32_t lumaThreshold;
-    float spotSize;  // of the picture's pixels
-    float areaFactor, maxAspect, minFill;
-    int32_t minArea;
-};
-
 // Working images have half the photograph's sides, unless it is smaller than the disparity map. The set-up functions
 // below fill the record; from then on the steps only read it, and hand each other what they make.
 struct BokehRenderer {
@@ -34,7 +26,6 @@ struct BokehRenderer {
     RenderSettings settings;
     uint32_t effectMode = 0;
     BlurLook look;
-    MorphTuning morphTuning = {};
 
     // The photographs as semi-planar images: the caller's planes, or ours for an RGB one.
     ImageDesc src = {}, dst = {};
@@ -61,8 +52,6 @@ uint32_t bokehSetIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst);
 
 // Hands the rendered picture to dst where that isn't done yet: chroma order, RGB.
 void bokehWriteOutput(BokehRenderer* r, ImageDesc* dst);
-
-void bokehSetTuning(BokehRenderer* r, int32_t base, int32_t scale, int32_t count, float a, float b, float c);
 
 // Makes the working images and fills workY, workVU and edgeMap. lo and hi: the disparity map's 2 % and 98 %
 // points.

@@ -22,7 +22,7 @@ PreparedViews stereoPrepareViews(const LevelRun& run) {
     p.arms = stereoSupportArms(run.pool, p.image);
     p.features =
         stereoMatchFeatures(run.pool, r.mainMean, secondMean, run.views.roi, r.grid, run.range, run.params.costMode);
-    r.texture = stereoArmAggregate(run.pool, p.image.gray, p.arms);
+    r.texture = stereoRegionTexture(run.pool, p.image.gray, p.arms);
     r.disparity = DisparityPlanes(r.grid.rows, r.grid.cols);
     return p;
 }

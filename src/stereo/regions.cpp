@@ -140,7 +140,7 @@ void stereoCrossAggregate(ParallelEngine* pool, Buffer<uint8_t>& volume, const S
     });
 }
 
-cv::Mat_<uint8_t> stereoArmAggregate(ParallelEngine* pool, const cv::Mat_<uint8_t>& gray, const SupportArms& arms) {
+cv::Mat_<uint8_t> stereoRegionTexture(ParallelEngine* pool, const cv::Mat_<uint8_t>& gray, const SupportArms& arms) {
     constexpr int kShorten = 2;
     const int rows = gray.rows, cols = gray.cols;
     auto strengths = [&](int y, uint8_t* row) {

@@ -19,7 +19,7 @@ SupportArms stereoSupportArms(ParallelEngine* pool, const GridImage& image);
 void stereoCrossAggregate(ParallelEngine* pool, Buffer<uint8_t>& volume, const SupportArms& arms, int D);
 
 // How much the brightness changes along the rows of a cell's row-first region (arms shortened by 2): 0 to 31.
-cv::Mat_<uint8_t> stereoArmAggregate(ParallelEngine* pool, const cv::Mat_<uint8_t>& gray, const SupportArms& arms);
+cv::Mat_<uint8_t> stereoRegionTexture(ParallelEngine* pool, const cv::Mat_<uint8_t>& gray, const SupportArms& arms);
 
 // Takes back near disparities whose row-first region is for more than 3 / 10 far or invalid; they become
 // 16 * (dmin - 5). Runs `times` times.

@@ -35,12 +35,6 @@ uint32_t bkimEngineReset(RefocusEngine* engine) {
     return QVX_OK;
 }
 
-uint32_t bkimEngineEndCall(RefocusEngine* engine) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    engine->renderer.reset();
-    return QVX_OK;
-}
-
 uint32_t bkimEngineSetCalibration(RefocusEngine* engine, const CaliRecord* record, uint32_t size) {
     if (!engine || !record || size != sizeof(CaliRecord)) return QVX_BAD_ARGUMENT;
     CameraSetup& camera = engine->camera;

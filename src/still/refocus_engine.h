@@ -65,14 +65,21 @@ struct BlurLook {
     float portraitReach = 1.5f;  // how many disc sizes from the focus the subject reaches
 };
 
+// What tells small bright spots from other bright regions (morphSwitch and render types 1 and 2).
+struct SpotRule {
+    int32_t lumaThreshold = 200;
+    float spotSize = 0.00015f;  // of the picture's pixels
+    float areaFactor = 5, maxAspect = 3, minFill = 0.35f;
+    int32_t minArea = 20;
+};
+
 // Which steps a render takes. No exported call changes these: photographs use them as they stand here.
 struct RenderSettings {
     int32_t renderType = 0;  // 0 the default chains, 1 and 2 the alternatives
     int32_t morphSwitch = 0;
     int32_t frontGain = 13, frontCap = 6;
     int32_t intensityLimit = 100;
-    int32_t tuningBase = 5, tuningScale = 15, tuningCount = 20;
-    float tuningA = 5.0f, tuningB = 3.0f, tuningC = 0.35f;
+    SpotRule spots;
     int32_t grainMode = 0, detailLimit = 3, detailRadius = 2;
     float grainSigma = 3.0f, grainSparsity = 0.0f;
     bool grainEverywhere = true;
@@ -112,8 +119,6 @@ struct RefocusEngine {
 uint32_t bkimEngineCreate(std::unique_ptr<RefocusEngine>* out, int32_t mode);
 // Drops the capture's map and the render; calibration, maps and settings stay.
 uint32_t bkimEngineReset(RefocusEngine* engine);
-// At the start of every render: what the last one left goes.
-uint32_t bkimEngineEndCall(RefocusEngine* engine);
 
 uint32_t bkimEngineSetCalibration(RefocusEngine* engine, const CaliRecord* record, uint32_t size);
 uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,

@@ -1,7 +1,8 @@
-// A gray image back through maps, corner strengths as an image, and plain singular values.
+// A gray image back through maps, corner strengths as an image, plain singular values, and further names.
 #pragma once
 
 #include "calib/perspective_warp.h"
+#include "calib/rectify_maps.h"
 
 // Writes each pixel of src where the maps point, as a 2 x 2 block; pixels hit more than once get the mean, others 0.
 // Gray images; the maps have src's size and no row padding.
@@ -26,4 +27,15 @@ inline uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, in
                                    int32_t dstPitch, int32_t height, int32_t width, const double M[9],
                                    uint32_t interpolation) {
     return caliWarpByInverse(pool, src, srcPitch, dst, dstPitch, height, width, M, interpolation);
+}
+
+inline constexpr auto caliStereoRectify = caliRectifiedSize;
+
+// Back maps, by the lens model and by a table.
+inline void caliWarpByMatrix(uint32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result) {
+    caliBackMapsPlain(nullptr, cv::Size(int(width), int(height)), mapX, mapY, *result);
+}
+inline void caliDistortionScale(int32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result,
+                                const float given[11], uint32_t useGivenTable) {
+    caliBackMapsDist(nullptr, cv::Size(width, int(height)), mapX, mapY, *result, given, useGivenTable & 1);
 }

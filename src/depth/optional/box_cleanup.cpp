@@ -116,7 +116,7 @@ uint32_t dispPostOptional(CleanupImages& images, int32_t brightLimit) {
         cv::Mat spread = disparity.clone(), other(spread.size(), CV_8UC1);
         spread.setTo(0, bright);
         uint32_t lo = 255, hi = 0;
-        imgHistPercentile(&spread, &lo, &hi, 20);
+        imgKnownPercentileRange(&spread, &lo, &hi, 20);
         const int32_t limit =
             static_cast<int32_t>(lo) + ((static_cast<int32_t>(hi) - static_cast<int32_t>(lo)) * 3 >> 3);
         maxFilter(images.pool, spread, other, Window::Square7);

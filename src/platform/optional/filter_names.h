@@ -1,10 +1,11 @@
-// Further names for the filters of min_max.h, median.h, rotate.h and scale.h, with the window or the threads settled.
+// Further names for what min_max.h, median.h, rotate.h, scale.h and tones.h do, with the window or the threads settled.
 #pragma once
 
 #include "platform/median.h"
 #include "platform/min_max.h"
 #include "platform/rotate.h"
 #include "platform/scale.h"
+#include "platform/tones.h"
 
 // Largest and smallest values, a name for each window; always 0. A: 7 x 7. B: the disc. C: 3 x 3. D: 5 x 5.
 inline uint32_t imgMaxFilterBandsA(ParallelEngine* pool, int32_t n, const cv::Mat* src, cv::Mat* dst) {
@@ -77,3 +78,5 @@ inline void imgByteFilterBands(ParallelEngine* pool, int32_t n, const uint8_t* s
     cv::Mat out(dstHeight, dstWidth, CV_8U, dst, size_t(dstPitch));
     imgDouble(n < 2 ? nullptr : pool, cv::Mat(height, width, CV_8U, const_cast<uint8_t*>(src), size_t(srcPitch)), out);
 }
+
+inline constexpr auto imgHistPercentile = imgKnownPercentileRange;

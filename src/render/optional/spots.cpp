@@ -48,7 +48,7 @@ void bokehMorphType12(ParallelEngine* pool, const cv::Mat& highlight, cv::Mat& s
                 [&](const Region& r) { return r.area < largest && r.aspect <= 5.0f && r.fill >= leastFill(r.area); });
 }
 
-void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& luma, int value, const MorphTuning& t) {
+void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& luma, int value, const SpotRule& t) {
     auto image = [&] { return WorkImage(nullptr, highlight.rows, highlight.cols, CV_8U); };
     const int largest = areaOf(highlight, t.spotSize);
 

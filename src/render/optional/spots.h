@@ -12,4 +12,4 @@ void bokehMorphType12(ParallelEngine* pool, const cv::Mat& highlight, cv::Mat& s
 
 // Lowers the highlight map to `value` wherever it isn't on a compact spot that is bright in the picture itself.
 void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& luma, int value,
-                     const MorphTuning& tuning);
+                     const SpotRule& rule);

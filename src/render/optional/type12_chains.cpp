@@ -22,7 +22,7 @@ struct LightPlan {
 
 LightPlan weighPixels(const BokehRenderer& r, const RenderDiscs& discs, int focus, bool blendMask) {
     BlurMap map = bokehBuildBlurMap(r, focus, int32_t(discs.luma.size()));
-    const WorkImage highlights = bokehOnSettingsChange(r);
+    const WorkImage highlights = findHighlights(r);
     LightPlan plan = {{std::move(map.levels), map.range, r.workingMap(CV_16S), WorkImage()}, r.workingMap()};
     WorkImage overflow = r.workingMap();
     if (r.settings.morphSwitch) {
@@ -30,7 +30,7 @@ LightPlan weighPixels(const BokehRenderer& r, const RenderDiscs& discs, int focu
         overflow.setTo(0);
     } else {
         WorkImage spots = r.workingMap();
-        bokehMorphType12(r.pool, highlights, spots, r.morphTuning.spotSize);
+        bokehMorphType12(r.pool, highlights, spots, r.settings.spots.spotSize);
         bokehHighlightWeightMapMasked(r.pool, map.ramp, highlights, map.complement, plan.blur.weights, plan.strengths,
                                       spots, overflow, discs.luma.back().area);
     }

@@ -55,7 +55,7 @@ Found found(const cv::Mat_<int16_t>& disparity, int dmin) {
         }
     f.any = count > 0;
     if (f.any) f.mean = double(sum) / double(count);
-    imgHistPercentile(&f.map, &f.low, &f.high, 100);
+    imgKnownPercentileRange(&f.map, &f.low, &f.high, 100);
     return f;
 }
 
@@ -101,7 +101,7 @@ void stereoGuideSnap(StereoResult* result, const DepthGuide& guide, const Dispar
     const int measured = cv::countNonZero(guide.range);
     if (!map.any || !measured || !(area > 0)) return;
     uint32_t nearest, farthest;
-    imgHistPercentile(&guide.range, &nearest, &farthest, 100);
+    imgKnownPercentileRange(&guide.range, &nearest, &farthest, 100);
     const double towardsNear = guide.K < 0 ? -1 : 1;
     auto rangeOf = [&](double d) {
         return std::fabs(guide.K) / std::max(towardsNear * (d + range.dmin - guide.offset), double(FLT_MIN));
