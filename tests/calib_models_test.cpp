@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "calib/self_solver.h"
+#include "calib/optional/shared_focal.h"
 
 namespace {
 

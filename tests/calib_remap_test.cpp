@@ -4,7 +4,7 @@
 #include <opencv2/imgproc.hpp>
 #include <random>
 
-#include "calib/gamma_match.h"
+#include "calib/optional/geometry_tools.h"
 #include "calib/remap.h"
 #include "calib/valid_spans.h"
 #include "support/scene.h"

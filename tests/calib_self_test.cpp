@@ -5,8 +5,7 @@
 #include <cstring>
 #include <opencv2/imgproc.hpp>
 
-#include "calib/self_calibration.h"
-#include "calib/self_model.h"
+#include "calib/optional/shared_focal.h"
 #include "support/scene.h"
 
 namespace {
@@ -59,16 +58,16 @@ double rowError(const SelfCalibArgs& args, double disparity, const cv::Matx23d& 
 
 TEST(SelfCalibration, BringsATurnedAndMovedViewBackToItsRows) {
     const TaskPool pool(parallelEngineCreate(nullptr, 2));
-    for (bool useTwoFocal : {true, false}) {
-        SCOPED_TRACE(useTwoFocal);
+    for (bool calibrated : {true, false}) {
+        SCOPED_TRACE(calibrated);
         Pair pair = wall(10, 25);
         const cv::Point2f centre(kWidth / 2.f, kHeight / 2.f);
-        cv::Matx23d moved = cv::getRotationMatrix2D(centre, 0.5, useTwoFocal ? 1 : 1.02);
+        cv::Matx23d moved = cv::getRotationMatrix2D(centre, 0.5, calibrated ? 1 : 1.02);
         moved(1, 2) += 3;
         cv::warpAffine(pair.second, pair.second, moved, pair.second.size(), cv::INTER_CUBIC, cv::BORDER_REFLECT_101);
 
         SelfCalibArgs args;
-        args.useTwoFocal = useTwoFocal;
+        if (!calibrated) args.fit = caliFitSharedFocal;
         ASSERT_EQ(run(pair, args, pool.get()), 0u);
         EXPECT_LT(rowError(args, 10, moved), 0.3);
         EXPECT_GT(args.matchCount, 200);
@@ -138,12 +137,12 @@ TEST(SelfCalibration, SenselessInputEndsInAStatus) {
     };
     const TaskPool pool(parallelEngineCreate(nullptr, 2));
     for (const auto& c : cases)
-        for (bool useTwoFocal : {true, false}) {
+        for (bool calibrated : {true, false}) {
             SelfCalibArgs args;
             args.focal = c.focal;
-            args.useTwoFocal = useTwoFocal;
+            if (!calibrated) args.fit = caliFitSharedFocal;
             args.matchCount = 77;
-            EXPECT_EQ(run(c.pair, args, useTwoFocal ? pool.get() : nullptr), 5u) << c.what;
+            EXPECT_EQ(run(c.pair, args, calibrated ? pool.get() : nullptr), 5u) << c.what;
             EXPECT_EQ(args.matchCount, 77);
             EXPECT_EQ(args.H1[0], 0);
         }

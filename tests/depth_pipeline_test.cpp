@@ -1,5 +1,6 @@
 // The whole road from a made capture to its depth map.
 #include "depth/optional/step_names.h"
+#include "depth/optional/uncalibrated.h"
 
 #include <pthread.h>
 
@@ -98,8 +99,11 @@ TEST(DepthPipeline, WorksInSettingsThatNobodyMakesYet) {
     Camera uncalibrated(1344, 1008), margin(1344, 1008);
     uncalibrated.engine->camera.calibrated = false;
     margin.engine->depthSettings.auxMargin = true;  // the second view is searched beyond the main view's edges
+    DisparityRequest upright = {};
+    upright.viewAngle = 60;
     for (Camera* camera : {&uncalibrated, &margin}) {
-        ASSERT_EQ(camera->take(pair.main, pair.aux), 0u);
+        const auto run = camera == &margin ? dispRunPipeline : dispRunUncalibrated;
+        ASSERT_EQ(run(camera->engine.get(), &pair.main.desc, &pair.aux.desc, &upright), 0u);
         EXPECT_EQ(camera->map().size(), cv::Size(672, 504));
         const int difference = camera->depthAt(0.9f, 0.5f) - camera->depthAt(0.5f, 0.5f);
         EXPECT_NEAR(difference, 20 * 255 / camera->engine->capture.disparityRange, 3);

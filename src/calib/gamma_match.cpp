@@ -120,11 +120,6 @@ void stereoGammaMatchRoiA(const cv::Mat* mainLuma, cv::Mat* auxLuma, const cv::R
     apply(pool, matchingTable(measure(*mainLuma), measure((*auxLuma)(*roi))), auxLuma, [&](int) { return all; });
 }
 
-void stereoGammaMatchA(const cv::Mat* mainLuma, cv::Mat* auxLuma, ParallelEngine* pool) {
-    const cv::Rect all(0, 0, auxLuma->cols, auxLuma->rows);
-    stereoGammaMatchRoiA(mainLuma, auxLuma, &all, pool);
-}
-
 void stereoGammaMatchB(const cv::Mat* mainLuma, cv::Mat* auxLuma, const ValidSpan* mainSpans,
                        const ValidSpan* auxSpans, ParallelEngine* pool) {
     Brightness main, aux;

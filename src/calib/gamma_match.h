@@ -6,7 +6,6 @@
 #include "calib/records.h"
 #include "platform/task_pool.h"
 
-void stereoGammaMatchA(const cv::Mat* mainLuma, cv::Mat* auxLuma, ParallelEngine* pool = nullptr);
 // Counts and changes only the valid spans of the rows.
 void stereoGammaMatchB(const cv::Mat* mainLuma, cv::Mat* auxLuma, const ValidSpan* mainSpans,
                        const ValidSpan* auxSpans, ParallelEngine* pool = nullptr);

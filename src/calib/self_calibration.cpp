@@ -181,85 +181,16 @@ uint32_t keepInliers(const Views& v, int maxShift, const Matches& all, Matches& 
     return inliers.empty() ? QVX_NOT_READY : QVX_OK;
 }
 
-void normalise(Mat3& h) {
-    const double corner = h(2, 2);
-    h /= corner;
-}
-
-// Turns both views so that the matches lie on common rows. Returns the row errors that are left: a root mean square in
-// pixels.
-float fitTwoFocal(const Views& v, const Matches& matches, float focal, Mat3& H1, Mat3& H2) {
+// The fit of calibrated cameras, which are nearly right: nothing may move far from where it starts.
+float fitTwoFocal(const Matches& matches, int32_t width, int32_t height, float focal, Mat3& H1, Mat3& H2) {
     const auto n = static_cast<int32_t>(matches.size());
-    RectifyModelTwoFocal model(matches.data(), n, v.width, v.height, VecD::Constant(9, 100.0), focal, focal);
+    RectifyModelTwoFocal model(matches.data(), n, width, height, VecD::Constant(9, 100.0), focal, focal);
     VecD params = VecD::Zero(9);
     for (int k = 0; k < 4; ++k) params[5 + k] = model.priorMean[k];
     const double error = caliLsqSolvePlain(model, params, VecD::Zero(n + 9), 300, 0.1);
     rectifyTurnViews(model, params, H1, H2);
     caliCentreRectificationTwoFocal(model, H1, H2, params);
-    normalise(H1);
-    normalise(H2);
     return static_cast<float>(error);
-}
-
-// How much larger the second view shows the scene, from the heights between pairs of points; at most 1.08.
-float verticalScale(const Matches& matches) {
-    float sum = 0;
-    int points = 0;
-    for (const SelfCalibMatch& a : matches) {
-        float ratios = 0;
-        int pairs = 0;
-        for (const SelfCalibMatch& b : matches) {
-            const float in1 = std::abs(a.y1 - b.y1), in2 = std::abs(a.y2 - b.y2);
-            if (!(in1 >= 15 && in1 <= 31 && in2 >= 1e-5f)) continue;
-            ratios += in1 / in2;
-            ++pairs;
-        }
-        if (pairs) sum += ratios / pairs, ++points;
-    }
-    return std::min(points ? sum / points : 0.f, 1.08f);
-}
-
-// The same without a calibration, where the second view may also show things larger or smaller: tries scales around the
-// measured one.
-float fitSharedFocal(const Views& v, const Matches& matches, float focal, Mat3& H1, Mat3& H2) {
-    const auto n = static_cast<int32_t>(matches.size());
-    const auto cx = static_cast<float>(v.width / 2), cy = static_cast<float>(v.height / 2);
-    float offset = 0;
-    for (const SelfCalibMatch& m : matches) offset += m.y2 - m.y1;
-    offset *= 0.5f / n;
-
-    Matches adjusted(matches.size());
-    auto fitAt = [&](float scale, Mat3& h1, Mat3& h2) {
-        for (int i = 0; i < n; ++i) {
-            const SelfCalibMatch& m = matches[i];
-            adjusted[i] = {m.x1, m.y1, (m.x2 - cx) * scale + cx, (m.y2 - offset - cy) * scale + cy};
-        }
-        SharedFocalFit fit;
-        caliSolveSharedFocal(v.width, v.height, adjusted.data(), n, &fit, h1, h2, focal);
-        return fit.rmsAfter;
-    };
-    float scale = verticalScale(matches), step = 0.01f;
-    float error = fitAt(scale, H1, H2);
-    for (int trial = 0; trial < 5; ++trial) {
-        Mat3 h1, h2;
-        const float trialError = fitAt(scale + step, h1, h2);
-        if (!(trialError <= error)) {
-            if (trial > 0) break;
-            step = -step;
-            continue;
-        }
-        H1 = h1, H2 = h2;
-        error = trialError;
-        scale += step;
-    }
-
-    normalise(H1);
-    normalise(H2);
-    Mat3 enlarge, shift;
-    enlarge << scale, 0, (1 - scale) * cx, 0, scale, (1 - scale) * cy, 0, 0, 1;
-    shift << 1, 0, 0, 0, 1, -offset, 0, 0, 1;
-    H2 = H2 * enlarge * shift;
-    return error;
 }
 
 // Maps the matches into the rectified frame and keeps those that now lie on one row. Returns their disparities.
@@ -304,9 +235,9 @@ uint32_t selfCalibrate(SelfCalibArgs& args) {
     if (status != QVX_OK) return status;
 
     Mat3 H1, H2;
-    const float error = args.useTwoFocal ? fitTwoFocal(v, inliers, args.focal, H1, H2)
-                                         : fitSharedFocal(v, inliers, args.focal, H1, H2);
+    const float error = (args.fit ? args.fit : fitTwoFocal)(inliers, v.width, v.height, args.focal, H1, H2);
     if (!(error <= kWorstFit)) return QVX_NOT_READY;
+    for (Mat3* h : {&H1, &H2}) *h /= double((*h)(2, 2));
     std::copy_n(H1.data(), 9, args.H1);
     std::copy_n(H2.data(), 9, args.H2);
     setRange(rectifyMatches(all, H1, H2, args), args);

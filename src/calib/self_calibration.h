@@ -3,11 +3,18 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "calib/records.h"
+#include "core/small_matrix.h"
 #include "platform/task_pool.h"
 
 constexpr int32_t kSelfCalibMaxMatches = 1000;
+
+// Finds how to turn both views of that size so that the matches lie on common rows. Returns the row errors that are
+// left: a root mean square in pixels.
+using RowFit = float (*)(const std::vector<SelfCalibMatch>& matches, int32_t width, int32_t height, float focal,
+                         Mat3& H1, Mat3& H2);
 
 struct SelfCalibArgs {
     // With a pool the corners are searched in four quadrants, without one in the whole view: the results differ a
@@ -19,9 +26,9 @@ struct SelfCalibArgs {
     int32_t width = 0, height = 0;
     int32_t pitch = 0;  // bytes a row, both planes
 
-    int32_t maxShift = 0;     // the farthest that a point can lie from its match, pixels
-    float focal = 0;          // of both views, pixels of these planes
-    bool useTwoFocal = true;  // false: no calibration; one focal length for both and a search for their scale
+    int32_t maxShift = 0;  // the farthest that a point can lie from its match, pixels
+    float focal = 0;       // of both views, pixels of these planes
+    RowFit fit = nullptr;  // null: that of calibrated cameras
 
     // Results, written only with status 0.
     int32_t minDisparity = 0, maxDisparity = 0;  // of x1 - x2 after rectification; pixels

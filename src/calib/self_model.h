@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "calib/records.h"
@@ -21,6 +22,7 @@ struct RectifyLsqModel {
     double relTolerance = 1e-4;  // a smaller relative change of the squared error ends it
     double initialDamping = 1e-3;
     double dampingFactor = 10;
+    std::function<bool(const VecD& trial)> allowed;  // may refuse a step before it is tried out
 
     // What the last solve did.
     int32_t iterations = 0;

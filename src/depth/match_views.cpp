@@ -2,11 +2,11 @@
 #include "depth/match_views.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <vector>
 
 #include "calib/align_views.h"
+#include "calib/optional/shared_focal.h"
 #include "calib/perspective_warp.h"
 #include "calib/self_calibration.h"
 #include "calib/valid_spans.h"
@@ -30,10 +30,7 @@ int32_t pitchOf(const cv::Mat& m) { return static_cast<int32_t>(m.step[0]); }
 float focalLength(const MatchViewsArgs& args, int32_t longSide) {
     const RectifyCamera& camera = args.engine->maps.calib.mainCamera;
     const float picture = static_cast<float>(std::max(args.picture.width, args.picture.height));
-    const float focal = args.engine->camera.calibrated
-                            ? (camera.fx + camera.fy) * 0.5f
-                            : picture / (2 * float(std::tan(double(args.viewAngle * 3.1415927f / 180.0f * 0.5f))));
-    return focal * static_cast<float>(longSide) / picture;
+    return (camera.fx + camera.fy) * 0.5f * static_cast<float>(longSide) / picture;
 }
 
 // The second view's homography holds for the part that shows the main view; this one holds for all of it.
@@ -110,7 +107,7 @@ uint32_t dispMatchViews(MatchViewsArgs& args) {
         found.width = cols, found.height = rows, found.pitch = pitchOf(luma);
         found.maxShift = kMostDisparities;
         found.focal = focalLength(args, longSide);
-        found.useTwoFocal = e.camera.calibrated;
+        if (e.depthSettings.sharedFocal) found.fit = caliFitSharedFocal;
         uint32_t status = caliSelfCalibrate(found);
         if (status != QVX_OK) return status;
         if (std::abs(int64_t(found.minDisparity)) > longSide || std::abs(int64_t(found.maxDisparity)) > longSide)

@@ -12,7 +12,6 @@ struct MatchViewsArgs {
     bool anyAngle = false;  // pipeline B: only part of each row is valid
 
     cv::Size picture;     // the main picture as it came, pixels
-    float viewAngle = 0;  // degrees; used without a calibration
 
     // In working orientation, without row padding. The second view may be larger than the main one, which lies at
     // `offset` in it (pipeline A).

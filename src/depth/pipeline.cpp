@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <functional>
 
-#include "calib/gamma_match.h"
 #include "calib/remap.h"
 #include "calib/splat.h"
 #include "calib/valid_spans.h"
@@ -68,17 +67,10 @@ public:
 private:
     // Maps, working size and orientation, and the boxes in it.
     uint32_t setUp() {
-        if (e.camera.calibrated) {
-            const uint32_t status =
-                anyAngle ? dispRectifySetupB(&e, main.width, main.height, aux.width, aux.height, request.orientation)
-                         : dispRectifySetupA(&e, main.width, main.height, aux.width, aux.height);
-            if (status != QVX_OK) return status;
-        } else {
-            if (anyAngle) return QVX_BAD_ARGUMENT;
-            const cv::Size size = dispDeriveWorkingSize(e.depthSettings.sizeClass, main.width, main.height);
-            e.workWidth = size.width, e.workHeight = size.height;
-            if (size.width < 1 || size.height < 1) return QVX_BAD_ARGUMENT;
-        }
+        const uint32_t status =
+            anyAngle ? dispRectifySetupB(&e, main.width, main.height, aux.width, aux.height, request.orientation)
+                     : dispRectifySetupA(&e, main.width, main.height, aux.width, aux.height);
+        if (status != QVX_OK) return status;
         angle = anyAngle ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
@@ -101,18 +93,8 @@ private:
         uint32_t status = dispPrepareGuide(pool, main, searching ? &guideColour : nullptr, &guideLuma, &guideChroma,
                                            e.workWidth, e.workHeight);
         if (status) return status;
-        if (!e.camera.calibrated) {
-            status = dispPrepareLuma(pool, aux, &second, e.workWidth, e.workHeight);
-            if (status) return status;
-            stereoGammaMatchA(&guideLuma, &second, pool);
-        }
         for (cv::Mat* view : {&guideLuma, &guideChroma, &guideColour}) turn(view);
         startSolver();
-        if (!e.camera.calibrated) {
-            luma = guideLuma, chroma = guideChroma;
-            turn(&second);
-            return QVX_OK;
-        }
 
         const cv::Size size = e.maps.rectMaps[RectificationMaps::MainMapX].size();
         luma = newImage(size, CV_8UC1), chroma = newImage(size / 2, CV_8UC2);
@@ -169,9 +151,8 @@ private:
         views.engine = &e;
         views.anyAngle = anyAngle;
         views.picture = {main.width, main.height};
-        views.viewAngle = request.viewAngle;
         views.luma = luma, views.chroma = chroma, views.secondView = second;
-        if (!anyAngle && e.camera.calibrated) views.offset = e.maps.auxOffset;
+        views.offset = e.maps.auxOffset;
         if (angle % 180 != 0) std::swap(views.offset.x, views.offset.y);
         views.valid = valid;
         views.wantCandidates = searching;
@@ -183,8 +164,6 @@ private:
         disparityOffset = views.disparityOffset, disparityRange = views.disparityRange;
         disparity = views.disparity, confidence = views.confidence;
         candidate = views.candidate, support = views.support;
-        if (!e.camera.calibrated) return QVX_OK;
-
         cv::Mat *const third = searching ? &candidate : nullptr, *const fourth = searching ? &support : nullptr;
         if (!anyAngle) return caliSplatBackA(&e.maps, &disparity, &confidence, third, fourth, angle, pool);
         const cv::Size size = guideLuma.size();
@@ -240,7 +219,7 @@ private:
     int32_t angle = 0;  // the clockwise turn into working orientation
     BoxList faces = {}, extra = {}, detected = {};
     cv::Mat guideLuma, guideChroma, guideColour;  // the last only while searching
-    cv::Mat luma, chroma, second;  // the views to match: rectified, or as they are without a calibration
+    cv::Mat luma, chroma, second;  // the rectified views
     cv::Mat valid;                 // pipeline B: where the rectified main view is
     cv::Mat disparity, confidence, candidate, support;  // of the guide's size
     int32_t disparityOffset = 0, disparityRange = 0;

@@ -46,15 +46,11 @@ uint32_t resizeChroma(ParallelEngine* pool, const cv::Mat& in, cv::Mat* out) {
 
 }  // namespace
 
-uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H) {
-    *luma = newImage({W, H}, CV_8UC1);
-    return resizeLuma(pool, cv::Mat(image.height, image.width, CV_8UC1, image.plane[0], image.pitch[0]), luma);
-}
-
 uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* colour, cv::Mat* luma, cv::Mat* chroma,
                           int32_t W, int32_t H) {
     if (!isSemiPlanar420(main.format)) return QVX_UNSUPPORTED;
-    uint32_t status = dispPrepareLuma(pool, main, luma, W, H);
+    *luma = newImage({W, H}, CV_8UC1);
+    uint32_t status = resizeLuma(pool, cv::Mat(main.height, main.width, CV_8UC1, main.plane[0], main.pitch[0]), luma);
     if (status != QVX_OK) return status;
     *chroma = newImage({W / 2, H / 2}, CV_8UC2);
     status =

@@ -10,8 +10,6 @@
 // outputs are created. 3 when the picture is neither NV12 nor NV21.
 uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* colour, cv::Mat* luma, cv::Mat* chroma,
                           int32_t W, int32_t H);
-// The luma of a picture at W x H.
-uint32_t dispPrepareLuma(ParallelEngine* pool, const ImageDesc& image, cv::Mat* luma, int32_t W, int32_t H);
 
 // An image with one, two or three bytes a pixel, turned clockwise by 90, 180 or 270 degrees; at 0 another header of the
 // same pixels.

@@ -1,6 +1,7 @@
 // A gray image back through maps, corner strengths as an image, plain singular values, and further names.
 #pragma once
 
+#include "calib/gamma_match.h"
 #include "calib/perspective_warp.h"
 #include "calib/rectify_maps.h"
 
@@ -27,6 +28,11 @@ inline uint32_t caliWarpByInverseB(ParallelEngine* pool, const uint32_t* src, in
                                    int32_t dstPitch, int32_t height, int32_t width, const double M[9],
                                    uint32_t interpolation) {
     return caliWarpByInverse(pool, src, srcPitch, dst, dstPitch, height, width, M, interpolation);
+}
+
+inline void stereoGammaMatchA(const cv::Mat* mainLuma, cv::Mat* auxLuma) {
+    const cv::Rect all({}, auxLuma->size());
+    stereoGammaMatchRoiA(mainLuma, auxLuma, &all);
 }
 
 inline constexpr auto caliStereoRectify = caliRectifiedSize;
