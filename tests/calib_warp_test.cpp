@@ -5,7 +5,6 @@
 #include <random>
 #include <vector>
 
-#include "calib/align_views.h"
 #include "calib/optional/geometry_tools.h"
 #include "calib/optional/work_sizes.h"
 #include "calib/perspective_warp.h"
@@ -149,33 +148,30 @@ TEST(AlignViews, MirrorsBeyondTheFrame) {
     const scene::Image a = randomImage(PIXFMT_NV21, width, height), b = randomImage(PIXFMT_GRAY, width, height);
     scene::Image aOut(PIXFMT_NV21, width, height), bOut(PIXFMT_GRAY, width, height), cOut(PIXFMT_GRAY, width, height);
     const cv::Mat same = cv::Mat::eye(3, 3, CV_64F), larger = homography(0.95, 0, 4, 0, 0.95, 3);
-    AlignViewsArgs args;
-    args.aY = a.desc.plane[0], args.aVU = a.desc.plane[1], args.b = b.desc.plane[0];
-    args.aYOut = aOut.desc.plane[0], args.aVUOut = aOut.desc.plane[1], args.bOut = bOut.desc.plane[0];
-    args.aOutPitch = aOut.desc.pitch[0], args.aVUOutPitch = aOut.desc.pitch[1];
-    args.width = width, args.height = height;
-    args.M1 = same.ptr<double>(), args.M2 = same.ptr<double>();
-    args.firstViewNV21 = true;
+    const cv::Mat pairs = plane(a, 1).reshape(2), pairsOut = plane(aOut, 1).reshape(2);
+    auto align = [&](const cv::Mat& M1, const cv::Mat& M2) {
+        return caliAlignSecondViewA(nullptr, M1.ptr<double>(), M2.ptr<double>(), plane(a), pairs, plane(b), plane(aOut),
+                                    pairsOut, plane(bOut));
+    };
     ASSERT_EQ(a.desc.pitch[0], width);
-    ASSERT_EQ(caliAlignSecondViewA(args), 0u);
+    ASSERT_EQ(align(same, same), 0u);
     EXPECT_EQ(different(plane(aOut), plane(a)) + different(plane(aOut, 1), plane(a, 1)), 0);
     EXPECT_EQ(different(plane(bOut), plane(b)), 0);
 
     // A smaller picture: the frame around it is filled too, in both views and the mask.
     plane(aOut) = plane(bOut) = 0;
     const cv::Mat white(height, width, CV_8U, cv::Scalar(255));
-    args.M1 = args.M2 = larger.ptr<double>();
-    args.c = white.data;
-    args.cOut = cOut.desc.plane[0];
-    ASSERT_EQ(caliAlignSecondViewB(args), 0u);
+    const double* M = larger.ptr<double>();
+    ASSERT_EQ(caliAlignSecondViewB(nullptr, M, M, plane(a), pairs, plane(b), white, plane(aOut), pairsOut, plane(bOut),
+                                   plane(cOut)),
+              0u);
     EXPECT_EQ(cv::countNonZero(plane(cOut) == 255), width * height);
     EXPECT_LT(width * height - cv::countNonZero(plane(aOut)), width * height / 50);
     EXPECT_LT(width * height - cv::countNonZero(plane(bOut)), width * height / 50);
     EXPECT_TRUE(aOut.guardsIntact() && bOut.guardsIntact() && cOut.guardsIntact());
 
     const cv::Mat away = homography(1, 0, width - 1, 0, 1, 0);
-    args.M2 = away.ptr<double>();
-    EXPECT_EQ(caliAlignSecondViewA(args), 5u);
+    EXPECT_EQ(align(larger, away), 5u);
 }
 
 TEST(PerspectiveWarp, AsksForEnoughRoom) {

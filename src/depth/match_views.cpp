@@ -18,21 +18,6 @@
 
 namespace {
 
-cv::Mat copyOf(const cv::Mat& image) {
-    cv::Mat copy = newImage(image.size(), image.type());
-    image.copyTo(copy);
-    return copy;
-}
-
-int32_t pitchOf(const cv::Mat& m) { return static_cast<int32_t>(m.step[0]); }
-
-// Of the main camera, in pixels of the working view.
-float focalLength(const MatchViewsArgs& args, int32_t longSide) {
-    const RectifyCamera& camera = args.engine->maps.calib.mainCamera;
-    const float picture = static_cast<float>(std::max(args.picture.width, args.picture.height));
-    return (camera.fx + camera.fy) * 0.5f * static_cast<float>(longSide) / picture;
-}
-
 // The second view's homography holds for the part that shows the main view; this one holds for all of it.
 void moveOrigin(double H[9], cv::Point offset) {
     const cv::Matx33d to(1, 0, offset.x, 0, 1, offset.y, 0, 0, 1), from(1, 0, -offset.x, 0, 1, -offset.y, 0, 0, 1);
@@ -61,106 +46,89 @@ cv::Mat withoutBlackFrame(const cv::Mat& view) {
     return out;
 }
 
-// Fills the stage's views, turned as the self-calibration found, and for pipeline B which part of their rows is valid.
-uint32_t alignViews(const MatchViewsArgs& args, const SelfCalibArgs& found, StereoStageArgs* stage,
-                    std::vector<ValidSpan>* spans) {
-    // Where a homography doesn't reach, the views stay as they are.
-    stage->main = copyOf(args.luma), stage->mainChroma = copyOf(args.chroma), stage->second = copyOf(args.secondView);
-    AlignViewsArgs align;
-    align.pool = found.pool;
-    align.width = args.luma.cols, align.height = args.luma.rows;
-    align.aY = args.luma.data, align.aYOut = stage->main.data, align.aOutPitch = pitchOf(stage->main);
-    align.aVU = args.chroma.data, align.aVUOut = stage->mainChroma.data;
-    align.aVUOutPitch = pitchOf(stage->mainChroma);
-    align.b = args.secondView.data, align.bOut = stage->second.data, align.bOutPitch = pitchOf(stage->second);
-    align.width2 = args.secondView.cols, align.height2 = args.secondView.rows;
-    align.M1 = found.H1, align.M2 = found.H2;
-    align.firstViewNV21 = true;
-    align.ownSecondSize = args.secondView.size() != args.luma.size();
-    if (!args.anyAngle) return caliAlignSecondViewA(align);
+// Finds what the calibration left over: the turn of each view, and which disparities the scene has.
+uint32_t selfCalibrate(const RefocusEngine& e, const RectifiedViews& views, const cv::Rect& window,
+                       SelfCalibArgs* found) {
+    const bool partly = !views.valid.empty();
+    const cv::Mat first = partly ? withoutBlackFrame(views.luma) : views.luma;
+    const cv::Mat second = partly ? withoutBlackFrame(views.second) : views.second(window).clone();
+    const int32_t longSide = std::max(first.rows, first.cols);
+    const RectifyCamera& camera = e.maps.calib.mainCamera;
+    const float picture = static_cast<float>(std::max(e.maps.mapsKey.mainWidth, e.maps.mapsKey.mainHeight));
+    found->pool = e.poolWide.get();
+    found->img1 = first.data, found->img2 = second.data;
+    found->width = first.cols, found->height = first.rows, found->pitch = static_cast<int32_t>(first.step[0]);
+    found->maxShift = kMostDisparities;
+    found->focal = (camera.fx + camera.fy) * 0.5f * static_cast<float>(longSide) / picture;
+    if (e.depthSettings.sharedFocal) found->fit = caliFitSharedFocal;
+    const uint32_t status = caliSelfCalibrate(*found);
+    if (status != QVX_OK) return status;
+    if (std::abs(int64_t(found->minDisparity)) > longSide || std::abs(int64_t(found->maxDisparity)) > longSide)
+        return QVX_NOT_READY;
+    if (views.second.size() != first.size()) moveOrigin(found->H2, views.offset);
+    return QVX_OK;
+}
 
-    cv::Mat valid = cv::Mat::zeros(args.luma.size(), CV_8UC1);
-    align.c = args.valid.data, align.cOut = valid.data;
-    const uint32_t status = caliAlignSecondViewB(align);
-    spans->resize(valid.rows);
-    caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, pitchOf(valid), spans->data());
-    return status;
+// A map of the aligned view in the geometry that the view had before.
+cv::Mat takeBack(const SelfCalibArgs& found, const cv::Mat& map) {
+    cv::Mat out = newImage(map.size(), map.type());
+    auto warp = [&](const auto* from, auto* to) {
+        const auto pitch = static_cast<int32_t>(map.step1()), outPitch = static_cast<int32_t>(out.step1());
+        return caliWarpByInverse(found.pool, from, pitch, to, outPitch, map.rows, map.cols, found.H1, WARP_NEAREST);
+    };
+    const uint32_t status =
+        map.elemSize() == 1 ? warp(map.data, out.data) : warp(map.ptr<uint32_t>(), out.ptr<uint32_t>());
+    if (status != QVX_OK) throw std::bad_alloc();
+    return out;
 }
 
 }  // namespace
 
-uint32_t dispMatchViews(MatchViewsArgs& args) {
-    RefocusEngine& e = *args.engine;
-    const cv::Mat &luma = args.luma, &second = args.secondView;
-    if (!e.poolWide || !luma.isContinuous() || !second.isContinuous()) return QVX_BAD_ARGUMENT;
-    ParallelEngine* pool = e.poolWide.get();
-    const int32_t rows = luma.rows, cols = luma.cols, longSide = std::max(rows, cols);
-    const cv::Rect window(args.offset, luma.size());
-
+uint32_t dispMatchViews(const RefocusEngine& e, RectifiedViews& views, SensorView& sensor, bool wantCandidates,
+                        MatchedMaps* out) {
     return guarded([&]() -> uint32_t {
-        const bool ownSize = second.size() != luma.size();
-        const cv::Mat first = args.anyAngle ? withoutBlackFrame(luma) : luma;
-        const cv::Mat seen = args.anyAngle ? withoutBlackFrame(second) : ownSize ? second(window).clone() : second;
+        const cv::Size size = views.luma.size();
+        const cv::Rect window(views.offset, size);
         SelfCalibArgs found;
-        found.pool = pool;
-        found.img1 = first.data, found.img2 = seen.data;
-        found.width = cols, found.height = rows, found.pitch = pitchOf(luma);
-        found.maxShift = kMostDisparities;
-        found.focal = focalLength(args, longSide);
-        if (e.depthSettings.sharedFocal) found.fit = caliFitSharedFocal;
-        uint32_t status = caliSelfCalibrate(found);
+        uint32_t status = selfCalibrate(e, views, window, &found);
+        // Where a homography doesn't reach, the views stay as they are.
+        if (!status) status = caliAlignView(found.pool, found.H2, views.second, {}, views.second);
+        if (!status) status = caliAlignView(found.pool, found.H1, views.luma, views.chroma, views.luma, views.chroma);
+        std::vector<ValidSpan> spans(views.valid.rows);
+        if (!status && !spans.empty()) {
+            const cv::Mat valid = cv::Mat::zeros(size, CV_8UC1);
+            status = caliAlignView(found.pool, found.H1, views.valid, {}, valid);
+            caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, valid.cols, spans.data());
+        }
         if (status != QVX_OK) return status;
-        if (std::abs(int64_t(found.minDisparity)) > longSide || std::abs(int64_t(found.maxDisparity)) > longSide)
-            return QVX_NOT_READY;
-        if (ownSize) moveOrigin(found.H2, args.offset);
-
-        StereoStageArgs stage;
-        std::vector<ValidSpan> spans;
-        status = alignViews(args, found, &stage, &spans);
-        if (status != QVX_OK) return status;
-        stage.roi = window;
-        stereoFitRange(stage.main, stage.second(window), &found);
+        stereoFitRange(views.luma, views.second(window), &found);
 
         StereoLevelParams level;
         SensorGuide guide;
-        const bool sensor = args.sensor && !args.sensor->range.empty();
         const int32_t levels = e.depthSettings.stereoLevels;
-        status = stereoInitLevelParams(&level, levels == 4 && !sensor ? 3 : levels);
+        status = stereoInitLevelParams(&level, levels == 4 && sensor.range.empty() ? 3 : levels);
         if (status != QVX_OK) return status;
         level.costMode = e.depthSettings.stereoFlag;
-        stage.pool = pool;
+        StereoStageArgs stage;
+        stage.pool = found.pool;
         stage.p = &level;
+        stage.main = views.luma, stage.mainChroma = views.chroma, stage.second = views.second, stage.roi = window;
         stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
         stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
         stage.rowSpans = spans.data();
-        stage.dispMap = newImage(luma.size(), CV_8UC1);
-        stage.confMap = newImage(luma.size(), CV_32SC1);
-        if (args.wantCandidates) {
-            stage.rawDispMap = newImage(luma.size(), CV_8UC1);
-            stage.textureMap = newImage(luma.size(), CV_8UC1);
-        }
-        if (sensor) {
-            status = dispGuideBySensor(e, args.picture, luma.size(), found, args.sensor, &guide);
+        stage.dispMap = newImage(size, CV_8UC1), stage.confMap = newImage(size, CV_32SC1);
+        if (wantCandidates) stage.rawDispMap = newImage(size, CV_8UC1), stage.textureMap = newImage(size, CV_8UC1);
+        if (!sensor.range.empty()) {
+            status = dispGuideBySensor(e, size, found, &sensor, &guide);
             if (status != QVX_OK) return status;
             stage.guide = &guide;
         }
-        status = (args.anyAngle ? stereoStageB : stereoStageA)(stage);
+        status = (spans.empty() ? stereoStageA : stereoStageB)(stage);
         if (status != QVX_OK) return status;
-        args.disparityOffset = stage.shiftOut;
-        args.disparityRange = stage.numDisparitiesOut;
-
-        auto back = [&](const cv::Mat& from, cv::Mat* to) {
-            *to = newImage(from.size(), from.type());
-            auto warp = [&](const auto* src, auto* dst) {
-                return caliWarpByInverse(pool, src, static_cast<int32_t>(from.step1()), dst,
-                                         static_cast<int32_t>(to->step1()), rows, cols, found.H1, WARP_NEAREST);
-            };
-            return from.elemSize() == 1 ? warp(from.data, to->data) : warp(from.ptr<uint32_t>(), to->ptr<uint32_t>());
-        };
-        status = back(stage.dispMap, &args.disparity);
-        if (!status) status = back(stage.confMap, &args.confidence);
-        if (!status && args.wantCandidates) status = back(stage.rawDispMap, &args.candidate);
-        if (!status && args.wantCandidates) status = back(stage.textureMap, &args.support);
-        return status;
+        out->disparityOffset = stage.shiftOut, out->disparityRange = stage.numDisparitiesOut;
+        out->disparity = takeBack(found, stage.dispMap), out->confidence = takeBack(found, stage.confMap);
+        if (!wantCandidates) return QVX_OK;
+        out->candidate = takeBack(found, stage.rawDispMap), out->support = takeBack(found, stage.textureMap);
+        return QVX_OK;
     });
 }

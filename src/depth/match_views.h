@@ -7,25 +7,21 @@
 
 struct SensorView;
 
-struct MatchViewsArgs {
-    RefocusEngine* engine = nullptr;
-    bool anyAngle = false;  // pipeline B: only part of each row is valid
+// A rectified pair in working orientation.
+struct RectifiedViews {
+    cv::Mat luma, chroma, second;  // the second view's luma
+    cv::Point offset;              // where the main view lies in the second one, which may be larger
+    cv::Mat valid;                 // 0 where the main view has no picture; empty when it has one everywhere
+};
 
-    cv::Size picture;     // the main picture as it came, pixels
-
-    // In working orientation, without row padding. The second view may be larger than the main one, which lies at
-    // `offset` in it (pipeline A).
-    cv::Mat luma, chroma, secondView;
-    cv::Point offset;
-    cv::Mat valid;  // pipeline B: 0 where the main view has no picture
-
-    SensorView* sensor = nullptr;  // what a depth sensor shows, see optional/depth_sensor.h
-
-    // Results in the geometry of luma; `candidate` and `support` are made only on demand.
-    bool wantCandidates = false;
-    cv::Mat disparity, confidence, candidate, support;
+// What the matching finds, in the geometry of the main view.
+struct MatchedMaps {
+    cv::Mat disparity, confidence;
+    cv::Mat candidate, support;  // disparities before the matcher's checks, and texture; only on demand
     int32_t disparityOffset = 0, disparityRange = 0;  // the smallest disparity searched is -offset; how many were
 };
 
-// 2 for views that don't fit, 4 when memory runs out, 5 when the views can't be brought together.
-uint32_t dispMatchViews(MatchViewsArgs& args);
+// Turns the views in place until their rows meet. sensor: what a depth sensor shows, see optional/depth_sensor.h.
+// QVX_NO_MEMORY, or QVX_NOT_READY when the views can't be brought together.
+uint32_t dispMatchViews(const RefocusEngine& engine, RectifiedViews& views, SensorView& sensor, bool wantCandidates,
+                        MatchedMaps* out);

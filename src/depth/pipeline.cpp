@@ -44,12 +44,11 @@ private:
     int32_t id_ = -1;
 };
 
-// One disparity call after its checks. Pipelines A and B differ in where the working orientation comes from, in the
-// size of the rectified views, and in that only part of B's rectified views is valid.
+// One disparity call after its checks.
 class DepthRun {
 public:
     DepthRun(RefocusEngine* engine, const ImageDesc& main, const ImageDesc& aux, const DisparityRequest& request)
-        : e(*engine), main(main), aux(aux), request(request), anyAngle(!isRightAngle(request.orientation)) {}
+        : e(*engine), main(main), aux(aux), request(request), tilted(!isRightAngle(request.orientation)) {}
     ~DepthRun() {
         finding.wait();
         if (subject.taskId >= 0) dispFinishMaskNet(pool, &subject, {}, nullptr);
@@ -68,10 +67,10 @@ private:
     // Maps, working size and orientation, and the boxes in it.
     uint32_t setUp() {
         const uint32_t status =
-            anyAngle ? dispRectifySetupB(&e, main.width, main.height, aux.width, aux.height, request.orientation)
-                     : dispRectifySetupA(&e, main.width, main.height, aux.width, aux.height);
+            tilted ? dispRectifySetupB(&e, main.width, main.height, aux.width, aux.height, request.orientation)
+                   : dispRectifySetupA(&e, main.width, main.height, aux.width, aux.height);
         if (status != QVX_OK) return status;
-        angle = anyAngle ? e.maps.snappedAngle : request.orientation;
+        angle = tilted ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
         searching = e.netLoader && seesAFace();
@@ -97,16 +96,16 @@ private:
         startSolver();
 
         const cv::Size size = e.maps.rectMaps[RectificationMaps::MainMapX].size();
-        luma = newImage(size, CV_8UC1), chroma = newImage(size / 2, CV_8UC2);
-        second = newImage(e.maps.rectMaps[RectificationMaps::AuxMapX].size(), CV_8UC1);
-        status = (anyAngle ? caliRemapPairB : caliRemapPairA)(&e.maps, &main, &aux, luma, second, chroma, pool);
+        views.luma = newImage(size, CV_8UC1), views.chroma = newImage(size / 2, CV_8UC2);
+        views.second = newImage(e.maps.rectMaps[RectificationMaps::AuxMapX].size(), CV_8UC1);
+        status = (tilted ? caliRemapPairB : caliRemapPairA)(&e.maps, &main, &aux, views.luma, views.second,
+                                                            views.chroma, pool);
         if (status) return status;
-        for (cv::Mat* view : {&luma, &chroma, &second}) turn(view);
-        if (!anyAngle) return QVX_OK;
-
-        // Which part of the rectified main view's rows shows the picture.
-        valid = e.maps.rectMaps[RectificationMaps::MainValidMask];
-        turn(&valid);
+        views.offset = e.maps.auxOffset;
+        if (angle % 180 != 0) std::swap(views.offset.x, views.offset.y);
+        cv::Mat& valid = views.valid = e.maps.rectMaps[RectificationMaps::MainValidMask];
+        for (cv::Mat* view : {&views.luma, &views.chroma, &views.second, &valid}) turn(view);
+        if (!tilted) return QVX_OK;
         e.maps.resultRowSpans = Buffer<ValidSpan>(valid.rows);
         caliRowValidSpan(pool, 8, valid.data, valid.cols, valid.rows, static_cast<int32_t>(valid.step[0]),
                          e.maps.resultRowSpans.data());
@@ -147,61 +146,53 @@ private:
 
     // Disparities and what belongs to them, in the guide's geometry.
     uint32_t match() {
-        MatchViewsArgs views;
-        views.engine = &e;
-        views.anyAngle = anyAngle;
-        views.picture = {main.width, main.height};
-        views.luma = luma, views.chroma = chroma, views.secondView = second;
-        views.offset = e.maps.auxOffset;
-        if (angle % 180 != 0) std::swap(views.offset.x, views.offset.y);
-        views.valid = valid;
-        views.wantCandidates = searching;
         SensorView sensor;
-        uint32_t status = anyAngle ? uint32_t(QVX_OK) : dispReadSensor(e, views.picture, angle, faces, &sensor);
-        views.sensor = &sensor;
-        if (!status) status = dispMatchViews(views);
+        uint32_t status = QVX_OK;
+        if (!tilted) status = dispReadSensor(e, {main.width, main.height}, angle, faces, &sensor);
+        if (!status) status = dispMatchViews(e, views, sensor, searching, &found);
         if (status) return status;
-        disparityOffset = views.disparityOffset, disparityRange = views.disparityRange;
-        disparity = views.disparity, confidence = views.confidence;
-        candidate = views.candidate, support = views.support;
-        cv::Mat *const third = searching ? &candidate : nullptr, *const fourth = searching ? &support : nullptr;
-        if (!anyAngle) return caliSplatBackA(&e.maps, &disparity, &confidence, third, fourth, angle, pool);
+
+        cv::Mat* const third = searching ? &found.candidate : nullptr;
+        cv::Mat* const fourth = searching ? &found.support : nullptr;
+        if (!tilted) return caliSplatBackA(&e.maps, &found.disparity, &found.confidence, third, fourth, angle, pool);
+        const MatchedMaps rectified = found;
         const cv::Size size = guideLuma.size();
-        disparity = cv::Mat(size, CV_8UC1), confidence = cv::Mat(size, CV_32SC1);
-        if (searching) candidate = cv::Mat(size, CV_8UC1), support = cv::Mat(size, CV_8UC1);
-        return caliSplatBackB(&e.maps, &views.disparity, &views.confidence, &views.candidate, &views.support,
-                              &disparity, &confidence, third, fourth, angle, pool);
+        found.disparity = cv::Mat(size, CV_8UC1), found.confidence = cv::Mat(size, CV_32SC1);
+        if (searching) found.candidate = cv::Mat(size, CV_8UC1), found.support = cv::Mat(size, CV_8UC1);
+        return caliSplatBackB(&e.maps, &rectified.disparity, &rectified.confidence, &rectified.candidate,
+                              &rectified.support, &found.disparity, &found.confidence, third, fourth, angle, pool);
     }
 
     uint32_t cleanUp() {
         CleanupImages images;
         images.pool = pool;
         images.luma = guideLuma, images.chroma = guideChroma;
-        images.support = support, images.candidate = candidate;
-        images.disparity = disparity, images.confidence = confidence;
+        images.support = found.support, images.candidate = found.candidate;
+        images.disparity = found.disparity, images.confidence = found.confidence;
         finding.wait();
         images.mask = subjectMask;
         uint32_t status = QVX_OK;
         if (e.depthSettings.optionalCleanup) status = dispPostOptional(images, 250);
-        if (!status && !images.mask.empty()) status = dispPostFaces(images, faces, detected, disparityRange);
+        if (!status && !images.mask.empty()) status = dispPostFaces(images, faces, detected, found.disparityRange);
         if (!status && extra.count > 0) status = dispPostBoxes(images, faces, extra);
-        if (!status && e.depthSettings.finishing && !anyAngle) dispPostFinish(e, &confidence);
-        dispZeroToOne(&confidence);
+        if (!status && e.depthSettings.finishing && !tilted) dispPostFinish(e, &found.confidence);
+        dispZeroToOne(&found.confidence);
         return status;
     }
 
     // Refines the map and hands it to the engine in the capture's own orientation.
     uint32_t finish() {
+        cv::Mat& disparity = found.disparity;
         uint32_t status = solving.wait();
-        if (!status) status = dispRefine(pool, solver.solver.get(), confidence, &disparity);
+        if (!status) status = dispRefine(pool, solver.solver.get(), found.confidence, &disparity);
         if (status) return status;
         CaptureResult& result = e.capture;
         double lowest = 255, highest = 0;
         cv::minMaxLoc(disparity, &lowest, &highest);
         result.disparityMin = static_cast<int32_t>(lowest);
         result.disparityMax = static_cast<int32_t>(highest);
-        result.disparityOffset = disparityOffset;
-        result.disparityRange = disparityRange;
+        result.disparityOffset = found.disparityOffset;
+        result.disparityRange = found.disparityRange;
         dispRotateFacesBack(result.faceRects, result.faceValues, result.faceCount, disparity.size(), angle);
         dispRotateResultBack(pool, &disparity, angle);
         result.disparity = disparity;
@@ -212,17 +203,15 @@ private:
     ParallelEngine* const pool = e.poolWide.get();
     const ImageDesc &main, &aux;
     const DisparityRequest& request;
-    const bool anyAngle;
+    const bool tilted;  // not held at a right angle: the maps tell how to turn it, and leave parts of the views empty
     MaskNetTask subject;
     bool searching = false;  // for the subject
 
     int32_t angle = 0;  // the clockwise turn into working orientation
     BoxList faces = {}, extra = {}, detected = {};
     cv::Mat guideLuma, guideChroma, guideColour;  // the last only while searching
-    cv::Mat luma, chroma, second;  // the rectified views
-    cv::Mat valid;                 // pipeline B: where the rectified main view is
-    cv::Mat disparity, confidence, candidate, support;  // of the guide's size
-    int32_t disparityOffset = 0, disparityRange = 0;
+    RectifiedViews views;
+    MatchedMaps found;    // by match() brought to the guide's geometry
     cv::Mat subjectMask;  // of the guide's size; empty when there is none
     BilateralSolverTask solver;
     BackgroundWork finding, solving;

@@ -1,6 +1,7 @@
 // A gray image back through maps, corner strengths as an image, plain singular values, and further names.
 #pragma once
 
+#include "calib/align_views.h"
 #include "calib/gamma_match.h"
 #include "calib/perspective_warp.h"
 #include "calib/rectify_maps.h"
@@ -44,4 +45,19 @@ inline void caliWarpByMatrix(uint32_t width, uint32_t height, float* mapX, float
 inline void caliDistortionScale(int32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result,
                                 const float given[11], uint32_t useGivenTable) {
     caliBackMapsDist(nullptr, cv::Size(width, int(height)), mapX, mapY, *result, given, useGivenTable & 1);
+}
+
+// Both views of a pair: M1 belongs to the first, M2 to the second. B also aligns a mask of the first view.
+inline uint32_t caliAlignSecondViewA(ParallelEngine* pool, const double M1[9], const double M2[9], const cv::Mat& luma,
+                                     const cv::Mat& chroma, const cv::Mat& second, cv::Mat lumaOut, cv::Mat chromaOut,
+                                     cv::Mat secondOut) {
+    const uint32_t status = caliAlignView(pool, M2, second, {}, secondOut);
+    return status ? status : caliAlignView(pool, M1, luma, chroma, lumaOut, chromaOut);
+}
+inline uint32_t caliAlignSecondViewB(ParallelEngine* pool, const double M1[9], const double M2[9], const cv::Mat& luma,
+                                     const cv::Mat& chroma, const cv::Mat& second, const cv::Mat& mask, cv::Mat lumaOut,
+                                     cv::Mat chromaOut, cv::Mat secondOut, cv::Mat maskOut) {
+    const uint32_t status =
+        caliAlignSecondViewA(pool, M1, M2, luma, chroma, second, lumaOut, chromaOut, secondOut);
+    return status ? status : caliAlignView(pool, M1, mask, {}, maskOut);
 }

@@ -102,13 +102,14 @@ uint32_t dispReadSensor(const RefocusEngine& engine, cv::Size picture, int32_t o
     cv::Size size(engine.sensor.depth16Width, engine.sensor.depth16Height);
     if (orientation % 180 != 0) std::swap(size.width, size.height);
     view->range.create(size, CV_8UC1), view->confidence.create(size, CV_8UC1);
+    view->picture = picture;
     view->orientation = orientation;
     view->faces = faces;
     return stereoPrepareDepthGuide(&engine, picture, &view->range, &view->confidence, orientation);
 }
 
-uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size picture, cv::Size size, const SelfCalibArgs& found,
-                           SensorView* view, SensorGuide* guide) {
+uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size size, const SelfCalibArgs& found, SensorView* view,
+                           SensorGuide* guide) {
     const cv::Mat homography(3, 3, CV_64F, const_cast<double*>(found.H1));
     const uint32_t status =
         stereoWarpGuideMaps(&engine, size.width, size.height, homography, &view->range, &view->confidence);
@@ -120,9 +121,9 @@ uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size picture, cv::Si
     guide->range = view->range;
     guide->disparity = cv::Mat::zeros(view->range.size(), CV_8UC1);
     int32_t shift, count;
-    stereoGuideDisparity(&engine, picture, view->orientation, view->range, size.height, size.width, found.matchesOut,
-                         found.matchCount, found.minDisparity, found.maxDisparity, &shift, &count, &guide->disparity,
-                         &guide->K, &guide->offset);
+    stereoGuideDisparity(&engine, view->picture, view->orientation, view->range, size.height, size.width,
+                         found.matchesOut, found.matchCount, found.minDisparity, found.maxDisparity, &shift, &count,
+                         &guide->disparity, &guide->K, &guide->offset);
     return QVX_OK;
 }
 

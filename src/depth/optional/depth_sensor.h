@@ -9,14 +9,15 @@
 // What the sensor shows of a capture, in working orientation.
 struct SensorView {
     cv::Mat range, confidence;  // empty without a map, or when the matcher runs another level
+    cv::Size picture;
     int32_t orientation = 0;
     BoxList faces = {};
 };
 uint32_t dispReadSensor(const RefocusEngine& engine, cv::Size picture, int32_t orientation, const BoxList& faces,
                         SensorView* view);
 // The view as the matcher needs it: aligned like the main view of that size, with the disparities expected.
-uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size picture, cv::Size size, const SelfCalibArgs& found,
-                           SensorView* view, SensorGuide* guide);
+uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size size, const SelfCalibArgs& found, SensorView* view,
+                           SensorGuide* guide);
 
 // ---- Their steps ----
 

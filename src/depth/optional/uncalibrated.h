@@ -1,4 +1,4 @@
-// Photographs from cameras without calibration data: taken as those of two cameras that look the same way, side by side.
+// Photographs from cameras without calibration data, as if these stood side by side and looked the same way.
 #pragma once
 
 #include "depth/pipeline.h"
