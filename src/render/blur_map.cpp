@@ -127,7 +127,7 @@ DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& 
     const LevelTables tables = bokehBlurMapLevels(curve, focus, r.settings);
     const Smoothing smoothing(r.settings, focus, curve, discs);
     const int rampRadius = int(std::min<int64_t>(int64_t(discs) * depth.cols / r.workY.cols, depth.cols));
-    const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + 1);
+    const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + reachOf(Window::Square3));
     forOverlappingBands(r.pool, depth.rows, margin, [&](const cv::Range& wide, const cv::Range& own) {
         WorkImage radius = image(wide.size()), ramp = image(wide.size()), complement = image(wide.size()),
                   blur = image(wide.size());

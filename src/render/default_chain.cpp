@@ -27,13 +27,14 @@ const cv::Mat& atHalfSize(const BokehRenderer& r, const cv::Mat& map, WorkImage*
     return *own;
 }
 
-// Rows of the blur map with softer borders than the blur itself has. The outermost 3 are only right at the picture's
-// border.
+// Rows of the blur map with softer borders than the blur itself has: the mean of means, by their radii. The outermost
+// kSoftReach rows are only right at the picture's border.
+constexpr int kFirstMean = 2, kSecondMean = 1, kSoftReach = kFirstMean + kSecondMean;
 WorkImage softLevels(const BokehRenderer& r, const cv::Mat& levels, const cv::Range& rows) {
     auto image = [&] { return WorkImage(*r.memory, rows.size(), levels.cols, CV_8U); };
     WorkImage once = image(), twice = image();
-    boxMean(nullptr, levels.rowRange(rows), once, 2);
-    boxMean(nullptr, once, twice, 1);
+    boxMean(nullptr, levels.rowRange(rows), once, kFirstMean);
+    boxMean(nullptr, once, twice, kSecondMean);
     return twice;
 }
 
@@ -96,14 +97,16 @@ WorkImage blurChroma(const BokehRenderer& r, const RenderDiscs& discs, const Blu
 
 WorkImage repairSeams(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& luma) {
     WorkImage repaired = r.workingMap();
-    forOverlappingBands(r.pool, repaired.rows, 4, [&](const cv::Range& wide, const cv::Range& own) {
+    constexpr Window kAround = Window::Square7, kGrowth = Window::Square3;
+    constexpr int kReach = reachOf(kAround) + reachOf(kGrowth);
+    forOverlappingBands(r.pool, repaired.rows, kReach, [&](const cv::Range& wide, const cv::Range& own) {
         auto image = [&] { return WorkImage(*r.memory, wide.size(), repaired.cols, CV_8U); };
         const cv::Mat levels = plan.levels.rowRange(wide);
         WorkImage highest = image(), lowest = image(), seams = image();
         maxFilter(nullptr, levels, highest, Window::Square3);
-        minFilter(nullptr, levels, lowest, Window::Square7);
+        minFilter(nullptr, levels, lowest, kAround);
         bokehDiffMask(nullptr, lowest, highest, seams, plan.range.start);
-        maxFilter(nullptr, seams, highest, Window::Square3);
+        maxFilter(nullptr, seams, highest, kGrowth);
         bokehMaskedSmooth3x3(nullptr, luma.rowRange(wide), lowest, highest);
         keepOwnRows(lowest, wide, own, repaired);
     });
@@ -127,7 +130,8 @@ void enlargeResult(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& 
         bokehFocusBandBlend(r.pool, ownChroma, levels, start, largeChroma, chroma, step);
         return;
     }
-    forOverlappingBands(r.pool, blurredLuma.rows, 3, [&](const cv::Range& wide, const cv::Range& own) {
+    // The luma's enlargement looks at one row beyond a band, the soft levels at more.
+    forOverlappingBands(r.pool, blurredLuma.rows, kSoftReach, [&](const cv::Range& wide, const cv::Range& own) {
         const cv::Range inBand(own.start - wide.start, own.end - wide.start);
         const WorkImage soft = softLevels(r, plan.levels, wide);
         const cv::Mat levels = soft.rowRange(inBand);

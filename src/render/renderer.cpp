@@ -60,11 +60,12 @@ void makeEdgeMap(BokehRenderer* r, const cv::Mat& disparity) {
     bokehEdgeDetectBands(r->pool, disparity, edges, 10, 30);
     WorkImage lines(*r->memory, r->edgeMap.rows, r->edgeMap.cols, CV_8U);
     fitMap(r->pool, edges, lines);
-    forOverlappingBands(r->pool, lines.rows, 2, [&](const cv::Range& wide, const cv::Range& own) {
+    constexpr int kGrowth = 1, kSoftness = 1;  // radii
+    forOverlappingBands(r->pool, lines.rows, kGrowth + kSoftness, [&](const cv::Range& wide, const cv::Range& own) {
         WorkImage grown(*r->memory, wide.size(), lines.cols, CV_8U), soft(*r->memory, wide.size(), lines.cols, CV_8U);
-        boxMean(nullptr, lines.rowRange(wide), grown, 1);
+        boxMean(nullptr, lines.rowRange(wide), grown, kGrowth);
         bokehBinarize(nullptr, grown);
-        boxMean(nullptr, grown, soft, 1);
+        boxMean(nullptr, grown, soft, kSoftness);
         keepOwnRows(soft, wide, own, r->edgeMap);
     });
 }
