@@ -36,7 +36,7 @@ struct CaliBlobTable {
 
 // ---- Reading ----------------------------------------------------------------------------------------------
 
-// 2 for a damaged container or a null out, 4 without memory; *out is then null. Release it with caliBlobFree.
+// QVX_BAD_ARGUMENT for a damaged container or a null out, or QVX_NO_MEMORY: *out is then null. Free it by caliBlobFree.
 uint32_t caliParseBlob(const uint8_t block[2048], CaliBlobTable** out);
 void caliBlobFree(CaliBlobTable* table);
 
@@ -53,7 +53,7 @@ uint32_t caliBlobCopyPayload(const CaliBlobTable* table, int32_t index, void* ds
 uint32_t caliReadRawPayload(const uint8_t block[2048], void* dst, int32_t limit);
 
 // The first parameter block's doubles, at most n. A block that is no container is read as raw payload, with
-// status 0. tag and bigEndian may be null.
+// status QVX_OK. tag and bigEndian may be null.
 uint32_t caliGetParamBlock(const uint8_t block[2048], double* P, uint32_t n, uint32_t* tag, uint64_t* bigEndian);
 
 // The doubles of one entry, whatever its tag. count may be null.

@@ -25,8 +25,9 @@ constexpr int kShortOrder[24] = {20, 21, 22, 26, 27, 28, 5, 6, 8, 9, 7, 15, 16, 
 // ---- What SetCaliData does --------------------------------------------------------------------------------
 
 // Decodes 2048 bytes (the current container), 512 or 4112 bytes (older layouts) into out and checks the result.
-// *valid becomes 1 with status 0, else 0. 2: null pointer (nothing is touched), data that can't be decoded, or a
-// record without camera sizes. 3: another size, when out already holds a good record. kind and variant: 0, null.
+// *valid becomes 1 with QVX_OK, else 0. QVX_BAD_ARGUMENT: null pointer (nothing is touched), data that can't be
+// decoded, or a record without camera sizes. QVX_UNSUPPORTED: another size, when out already holds a good record. kind
+// and variant: 0, null.
 uint32_t caliReadBlob(const CaliData* data, CaliRecord* out, uint32_t kind, void* variant, uint64_t* valid);
 
 // ---- Decoders ---------------------------------------------------------------------------------------------
@@ -34,12 +35,12 @@ uint32_t caliReadBlob(const CaliData* data, CaliRecord* out, uint32_t kind, void
 // The container's first entry, whatever its tag. Leaves out as it is when there is none to read.
 void caliDecodeToRecord(const uint8_t block[2048], CaliRecord* out);
 
-// The first n doubles of a container's parameter block. 2 unless size is 2048 and both focal lengths of the
-// first camera exceed 10.
+// The first n doubles of a container's parameter block. QVX_BAD_ARGUMENT unless size is 2048 and both focal lengths of
+// the first camera exceed 10.
 uint32_t caliReadBlobDoubles(const uint8_t* block, int32_t size, double* P, uint32_t n);
 
-// From 2048 bytes (a container) or the float layouts of 200, 388, 512 and 4112 bytes; another size gives 2.
-// With swap the two cameras change places.
+// From 2048 bytes (a container) or the float layouts of 200, 388, 512 and 4112 bytes; another size gives
+// QVX_BAD_ARGUMENT. With swap the two cameras change places.
 uint32_t caliDecodeToFloats(const uint8_t* block, int32_t size, CaliRecordShort* out, int32_t swap);
 uint32_t caliDecodeToFloatsPlain(const uint8_t* block, int32_t size, CaliRecordShort* out);
 

@@ -23,7 +23,7 @@ struct CornerPoint {
 
 // Searches a gray view of at least 3 x 3 pixels. Writes up to maxCorners corners, strongest first, and their number.
 // mask (null: none) has the image's stride; only where it is non-zero can corners lie.
-// 2 for parameters out of range, with count untouched; 4 when memory runs out.
+// QVX_BAD_ARGUMENT for parameters out of range, with count untouched; QVX_NO_MEMORY.
 uint32_t caliDetectCorners(const uint8_t* image, int32_t stride, int32_t height, int32_t width, CornerPoint* corners,
                            int32_t* count, const CornerDetectParams* params, const uint8_t* mask = nullptr);
 

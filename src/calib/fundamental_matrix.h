@@ -16,7 +16,7 @@ constexpr int32_t kRansacMaxIterations = 300;
 // point lies closer than threshold to the line that the model gives for the first. Coordinates should be centred and
 // about 1 in size. inlierIdx has room for n and is filled in rising order. F: (x2, y2, 1) * F * (x1, y1, 1) = 0; not
 // written when no model has any inlier. The same matches always give the same result.
-// 2 for fewer than 9 matches, 4 when memory runs out.
+// QVX_BAD_ARGUMENT for fewer than 9 matches; QVX_NO_MEMORY.
 uint32_t caliFindFundamentalRansac(const SelfCalibMatch* matches, int32_t n, int32_t iterations, int32_t* inlierIdx,
                                    int32_t* inlierCount, MatF& F, float threshold, ParallelEngine* pool = nullptr);
 

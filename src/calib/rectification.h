@@ -63,8 +63,8 @@ uint32_t caliSetupRectifyA1(RectificationMaps* maps, int32_t mainWidth, int32_t 
                             int32_t auxHeight, int32_t workWidth, int32_t workHeight, const uint32_t auxMapSize[2],
                             const RectifyCalib* calib, const LensDistortion* distortion = nullptr,
                             ParallelEngine* pool = nullptr);
-// Also makes the validity masks and sets snappedAngle. 5 when the orientation is too far from a right angle, or the
-// cameras then lie above each other.
+// Also makes the validity masks and sets snappedAngle. QVX_NOT_READY when the orientation is too far from a right
+// angle, or the cameras then lie above each other.
 uint32_t caliSetupRectifyB(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight, int32_t rectWidth, int32_t rectHeight, int32_t workWidth,
                            int32_t workHeight, const RectifyCalib* calib, int32_t orientation,

@@ -31,7 +31,7 @@ void caliPrepareRectCalib(const RectifyCalib& src, const RectifyParams& params, 
 RectifyCalib caliScaleRectCalib(const RectifyCalib& calib, float factor);
 
 // Size of the stereo-rectified image (multiples of 8) for a working image of width x height that calib
-// describes: scale it first, by working width / main width. 5 when the calibration gives no usable size.
+// describes: scale it first, by working width / main width. QVX_NOT_READY when the calibration gives no usable size.
 uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t height, uint32_t* outWidth,
                            uint32_t* outHeight);
 

@@ -30,14 +30,14 @@ struct SelfCalibArgs {
     float focal = 0;       // of both views, pixels of these planes
     RowFit fit = nullptr;  // null: that of calibrated cameras
 
-    // Results, written only with status 0.
+    // Results, written only with QVX_OK.
     int32_t minDisparity = 0, maxDisparity = 0;  // of x1 - x2 after rectification; pixels
     double H1[9] = {}, H2[9] = {};               // (x, y) of a view to the rectified frame; row by row
     SelfCalibMatch matchesOut[kSelfCalibMaxMatches];  // in the rectified frame
     int32_t matchCount = 0;
 };
 
-// 2 for missing planes or sizes that don't fit, 4 when memory runs out, 5 when the views share too little to go by
-// or can't be brought together. The range can still be absurd when hardly a match survives: check it against the
-// size of the view.
+// QVX_BAD_ARGUMENT for missing planes or sizes that don't fit; QVX_NO_MEMORY; QVX_NOT_READY when the views share too
+// little to go by or can't be brought together. The range can still be absurd when hardly a match survives: check it
+// against the size of the view.
 uint32_t caliSelfCalibrate(SelfCalibArgs& args);

@@ -4,8 +4,8 @@
 #include "still/refocus_engine.h"
 
 // Set the engine's working size for pictures of these sizes and make its maps for captures held at a right angle (A)
-// or at any other one (B), unless it has them. 2 without a calibration or for too small pictures, 4 when memory runs
-// out, 5 when the orientation (B) doesn't bring the baseline close to a right angle.
+// or at any other one (B), unless it has them. QVX_BAD_ARGUMENT without a calibration or for too small pictures;
+// QVX_NO_MEMORY; QVX_NOT_READY when the orientation (B) doesn't bring the baseline close to a right angle.
 uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight);
 uint32_t dispRectifySetupB(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,

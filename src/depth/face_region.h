@@ -16,5 +16,5 @@ enum FaceClass : uint8_t {
     kClassDoubtful = 192,  // connected to the face, thin
     kClassDoubtfulSolid = 255
 };
-// Fills gaps and outliers of the region, when it is clean enough for that. 0 or 4.
+// Fills gaps and outliers of the region, when it is clean enough for that. QVX_OK or QVX_NO_MEMORY.
 uint32_t dispRepairAroundFace(CleanupImages& images, const cv::Mat& classes, const FaceRect& outer);

@@ -23,7 +23,7 @@ struct GuidedFilterParam {
 
 struct GuidedFilterCtx;
 
-// Statuses: 2 for arguments that don't fit, 3 for another pixel format, 4 when memory runs out.
+// Statuses: QVX_BAD_ARGUMENT, QVX_UNSUPPORTED for another pixel format, QVX_NO_MEMORY.
 uint32_t gfCreate(GuidedFilterCtx** out, int32_t mode);
 uint32_t gfDestroy(GuidedFilterCtx** ctx);
 uint32_t gfDefaultParam(GuidedFilterParam* param);

@@ -33,9 +33,8 @@ inline bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90
 // With a face in the picture and a network in the engine, the subject is searched for and kept in one piece; if that
 // fails, the capture is treated as one without faces. The engine keeps the face list all the same.
 //
-// Answers 1 for an engine that only renders, 2 for arguments that don't fit, 4 when memory runs out, 5 when the
-// views can't be brought together, else the status of the stage that failed. After a failure the engine holds an
-// all-zero map that counts as ready, so that a later render gives the picture back unchanged. The engine stays
-// usable in every case.
+// Answers QVX_FAILED for an engine that only renders, QVX_NOT_READY when the views can't be brought together, else the
+// status of the stage that failed. After a failure the engine holds an all-zero map that counts as ready, so that a
+// later render gives the picture back unchanged. The engine stays usable in every case.
 uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
                          const DisparityRequest* request);

@@ -32,7 +32,7 @@ void bilatNormalize(BilateralSolver* solver, float lambda);
 // neighbours gets hi.
 void bilatFillHoles(cv::Mat* disparity, int32_t hi, int32_t firstRow, int32_t endRow);
 
-// Fills the holes and solves, in place. confidence: CV_32SC1, at least 1 everywhere. 2 without a solver.
+// Fills the holes and solves, in place. confidence: CV_32SC1, at least 1 everywhere. QVX_BAD_ARGUMENT without a solver.
 uint32_t bilatRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Mat& confidence, cv::Mat* disparity);
 
 // bilatRefine, then a median and an edge-preserving smoothing.

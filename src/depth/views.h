@@ -7,7 +7,7 @@
 #include "platform/task_pool.h"
 
 // The main picture at W x H: luma, chroma at half size (always V before U) and, unless null, colour (BGR). All
-// outputs are created. 3 when the picture is neither NV12 nor NV21.
+// outputs are created. QVX_UNSUPPORTED when the picture is neither NV12 nor NV21.
 uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* colour, cv::Mat* luma, cv::Mat* chroma,
                           int32_t W, int32_t H);
 

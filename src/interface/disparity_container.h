@@ -6,11 +6,11 @@
 
 #include "still/refocus_engine.h"
 
-// The engine's map as a plain blob. 5 when it has none.
+// The engine's map as a plain blob. QVX_NOT_READY when it has none.
 uint32_t bkimEngineDisparitySize(const RefocusEngine* engine, uint32_t* size);
 uint32_t bkimEngineCopyDisparity(const RefocusEngine* engine, uint8_t* out);
 
-// Reverses the order of the pixel rows in place, in either form of blob. 5 for bytes that are no blob.
+// Reverses the order of the pixel rows in place, in either form of blob. QVX_NOT_READY for bytes that are no blob.
 uint32_t bkimFlipDisparityRows(uint8_t* blob, uint32_t size);
 
 constexpr uint32_t kSmallestPackedBlob = 50 * 1024;
@@ -26,5 +26,5 @@ bool bkimIsContainer(const uint8_t* data, uint32_t size);
 // Size of the blob inside; 0 when the container is cut short or damaged.
 uint32_t bkimContainerRawSize(const uint8_t* container, uint32_t size);
 
-// Restores that blob into out, with the top row first. 5 when what comes out is no blob.
+// Restores that blob into out, with the top row first. QVX_NOT_READY when what comes out is no blob.
 uint32_t bkimUnpackDisparity(const uint8_t* container, uint32_t size, uint8_t* out, uint32_t raw);

@@ -43,14 +43,14 @@ inline bool isSemiPlanar420(uint32_t format) { return format == PIXFMT_NV12 || f
 inline bool isRgb24(uint32_t format) { return format == PIXFMT_BGR24 || format == PIXFMT_RGB24; }  // in either order
 
 // Fills out with the planes of one new block (pitch: the width rounded up to a multiple of 4; not cleared).
-// Release it with MMemFree(memory, out->plane[0]). NV12, NV21, I420, YV12 and gray; 0, 3 or 4.
+// Release it with MMemFree(memory, out->plane[0]). NV12, NV21, I420, YV12 and gray; QVX_UNSUPPORTED for others.
 uint32_t imgDescAlloc(MHandle memory, int32_t width, int32_t height, uint32_t format, ImageDesc* out);
 
-// Copies every pixel; padding stays untouched. 2 when size or format differ, 3 for a format outside
-// BGR24, RGB24, YUYV, UYVY, I420, I422H, gray, GRAY32 and the semi-planar ones.
+// Copies every pixel; padding stays untouched. QVX_BAD_ARGUMENT when size or format differ, QVX_UNSUPPORTED for a
+// format outside BGR24, RGB24, YUYV, UYVY, I420, I422H, gray, GRAY32 and the semi-planar ones.
 uint32_t imgCopyByFormat(ImageDesc* dst, const ImageDesc* src);
 
-// The same for a rectangle, which must lie inside both images. BGR24 and RGB24 answer 3.
+// The same for a rectangle, which must lie inside both images. BGR24 and RGB24 answer QVX_UNSUPPORTED.
 uint32_t imgCopyRectByFormat(ImageDesc* dst, const ImgRect* dstRect, const ImageDesc* src, const ImgRect* srcRect);
 
 // Fillers: they describe memory that stays its owner's, and write no other field.

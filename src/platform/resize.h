@@ -17,12 +17,12 @@ struct ResizeTables {
 // How exactly the source positions are worked out. It shows in a few pixels.
 enum class ResizePositions { Single, Double };
 
-// 0; with no table left 2 for a size below 1, 3 for a source side above 65536, 4 without memory.
+// With no table left QVX_BAD_ARGUMENT for a size below 1, QVX_UNSUPPORTED for a source side above 65536, QVX_NO_MEMORY.
 uint32_t imgBuildResizeTables(int32_t srcWidth, int32_t srcHeight, uint32_t channels, int32_t dstWidth,
                               int32_t dstHeight, ResizeTables* t,
                               ResizePositions positions = ResizePositions::Single);
 
-// Bilinear. The sizes are the two headers', and must be those of the tables. 2 without tables, 3 for more
-// than two channels.
+// Bilinear. The sizes are the two headers', and must be those of the tables. QVX_BAD_ARGUMENT without tables,
+// QVX_UNSUPPORTED for more than two channels.
 uint32_t imgResizeBilinearBands(ParallelEngine* pool, int32_t threads, const cv::Mat* src, cv::Mat* dst,
                                 const ResizeTables* t);

@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
 constexpr int32_t kPortraitDiameter = 17;
 
-// Gives a render-only engine the map and the faces of a blob: 0 or 5.
+// Gives a render-only engine the map and the faces of a blob, or answers QVX_NOT_READY.
 uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
     DisparityBlobView map;
     if (!readDisparityBlob(blob, blob && blobSize > 0 ? size_t(blobSize) : 0, &map)) return QVX_NOT_READY;
@@ -53,7 +53,7 @@ int bokehFocusDepth(const cv::Mat& map, int x, int y) {
     return imgMedianAround(map.data, int32_t(map.step), map.cols, map.rows, x, y);
 }
 
-// The photograph as it is, in dst's format. 3, with nothing written, for formats that it can't be brought to.
+// The photograph as it is, in dst's format. QVX_UNSUPPORTED, with nothing written, when it can't be brought to that.
 uint32_t bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst) {
     ParallelEngine* pool = engine->poolWide.get();
     auto rgb = [](const ImageDesc* i) {

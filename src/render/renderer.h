@@ -47,7 +47,7 @@ struct BokehRenderer {
     WorkImage workingMap(int type = CV_8U) const { return WorkImage(*memory, workY.rows, workY.cols, type); }
 };
 
-// Attaches the photographs: 0, or 3 for a format that can't be rendered. An RGB source is converted.
+// Attaches the photographs. QVX_UNSUPPORTED for a format that can't be rendered. An RGB source is converted.
 uint32_t bokehSetIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst);
 
 // Hands the rendered picture to dst where that isn't done yet: chroma order, RGB.

@@ -12,5 +12,5 @@ struct StereoLevelParams {
     int32_t yDiv, yMul, xDiv, xMul;
 };
 
-// 2 for a null record, 3 for a level outside 1 to 5; the record is untouched then.
+// QVX_BAD_ARGUMENT for a null record, QVX_UNSUPPORTED for a level outside 1 to 5; the record is untouched then.
 uint32_t stereoInitLevelParams(StereoLevelParams* p, int32_t level);

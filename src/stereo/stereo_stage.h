@@ -41,7 +41,7 @@ struct StereoStageArgs {
 };
 
 // Stage A serves captures held at a right angle, B all others: it looks only at the valid span of each row when it
-// judges the range. 0; 2 a bad level, or images, maps or roi that don't fit each other; 4 out of memory. After a
-// failure the maps may be partly written.
+// judges the range. QVX_BAD_ARGUMENT for a bad level, or images, maps or roi that don't fit each other; QVX_NO_MEMORY.
+// After a failure the maps may be partly written.
 uint32_t stereoStageA(StereoStageArgs& args);
 uint32_t stereoStageB(StereoStageArgs& args);

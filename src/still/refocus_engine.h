@@ -114,9 +114,9 @@ struct RefocusEngine {
     std::shared_ptr<BokehRenderer> renderer;  // what the last render leaves for questions about it
 };
 
-// All answer 2 for a null engine.
+// All answer QVX_BAD_ARGUMENT for a null engine.
 
-// mode: QVX_FULL or QVX_RENDER_ONLY, else 2; 4 when memory or threads run out, with nothing left.
+// mode: QVX_FULL or QVX_RENDER_ONLY, else QVX_BAD_ARGUMENT; QVX_NO_MEMORY when memory or threads run out.
 uint32_t bkimEngineCreate(std::unique_ptr<RefocusEngine>* out, int32_t mode);
 // Drops the capture's map and the render; calibration, maps and settings stay.
 uint32_t bkimEngineReset(RefocusEngine* engine);
@@ -127,7 +127,7 @@ uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t
                                     float auxScale);
 uint32_t bkimEngineSetDistortion(RefocusEngine* engine, const float* mainCoef, const float* auxCoef);
 uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag);
-// The working size for pictures of the cameras' shape: 2 when it has another one.
+// The working size for pictures of the cameras' shape: QVX_BAD_ARGUMENT when it has another one.
 uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
                                  int32_t workHeight);
 uint32_t bkimEngineSetNetLoader(RefocusEngine* engine, uint32_t netId, uint32_t (*loader)(NetRunner*));

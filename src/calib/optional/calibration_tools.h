@@ -7,7 +7,7 @@
 
 // ---- Containers -------------------------------------------------------------------------------------------
 
-// 2 unless there are 1 to 200 payloads, each of at least one byte; CALI_TOO_LARGE when they don't fit.
+// QVX_BAD_ARGUMENT unless there are 1 to 200 payloads, each of at least one byte; CALI_TOO_LARGE when they don't fit.
 uint32_t caliWriteBlob(const uint32_t tags[], const uint8_t* const payloads[], const int32_t lengths[], uint32_t count,
                        uint8_t out[2048]);
 uint32_t caliWriteBlobOne(uint32_t tag, const uint8_t* payload, uint32_t length, uint8_t out[2048]);

@@ -25,11 +25,11 @@ uint32_t dispGuideBySensor(const RefocusEngine& engine, cv::Size size, const Sel
 bool stereoCheckDepth16(const RefocusEngine* engine);
 
 // Range (units of 32 mm) and confidence in the rectified working frame, turned by `orientation`. Both outputs: CV_8UC1
-// of the sensor map's size, rows and columns exchanged for 90 and 270. 3 for another orientation.
+// of the sensor map's size, rows and columns exchanged for 90 and 270. QVX_UNSUPPORTED for another orientation.
 uint32_t stereoPrepareDepthGuide(const RefocusEngine* engine, cv::Size picture, cv::Mat* rangeOut, cv::Mat* confOut,
                                  int32_t orientation);
 
-// Warps both maps in place by a homography of the W x H image. 4, or 5 when it moves too far.
+// Warps both maps in place by a homography of the W x H image. QVX_NO_MEMORY, or QVX_NOT_READY when it moves too far.
 uint32_t stereoWarpGuideMaps(const RefocusEngine* engine, int32_t W, int32_t H, const cv::Mat& homography,
                              cv::Mat* map1, cv::Mat* map2);
 

@@ -32,7 +32,7 @@ struct DepthGuide {
     BoxList faces = {};
 };
 
-// Brings the stage's guide inputs to the main view's size. 2 for an orientation that is no right angle.
+// Brings the stage's guide inputs to the main view's size. QVX_BAD_ARGUMENT for an orientation that is no right angle.
 uint32_t stereoInitDepthGuide(const StereoStageArgs& args, DepthGuide* guide);
 
 // 255 where neighbouring ranges differ by two units and more, widened by a disc of radius 4 twice.
