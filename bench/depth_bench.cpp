@@ -40,9 +40,8 @@ std::unique_ptr<RefocusEngine> levelCamera() {
     CaliRecord record = {};
     uint64_t valid = 0;
     caliReadBlob(&data, &record, 0, nullptr, &valid);
-    bkimEngineSetCalibration(engine.get(), &record, sizeof record);
-    const double noOffset[3] = {0, 0, 0};
-    bkimEngineSetRectifyParams(engine.get(), 38, kWidth, kHeight, kWidth, kHeight, noOffset, 1, 1);
+    caliSetCalibration(&engine->camera, record);
+    caliFitToPictures(&engine->camera, {kWidth, kHeight, kWidth, kHeight}, kWidth, kWidth);
     bkimEngineSetCameraSize(engine.get(), kWidth, kHeight, 1008, 756);
     return engine;
 }

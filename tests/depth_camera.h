@@ -18,9 +18,8 @@ struct Camera {
         CaliRecord record = {};
         uint64_t valid = 0;
         EXPECT_EQ(caliReadBlob(&data, &record, 0, nullptr, &valid), 0u);
-        bkimEngineSetCalibration(engine.get(), &record, sizeof record);
-        const double noOffset[3] = {0, 0, 0};
-        bkimEngineSetRectifyParams(engine.get(), 38, width, height, width, height, noOffset, 1, 1);
+        caliSetCalibration(&engine->camera, record);
+        caliFitToPictures(&engine->camera, {width, height, width, height}, width, width);
         if (workWidth) bkimEngineSetCameraSize(engine.get(), width, height, workWidth, workHeight);
     }
 

@@ -53,7 +53,7 @@ TEST(DepthPipeline, GivesTheSameMapOnAFreshAndOnAUsedHandle) {
     auto check = [&](const Pair& p, int orientation, const CaliRecord* calibration = nullptr) {
         Camera fresh(672, 504, 336, 252);
         for (Camera* camera : {&used, &fresh})
-            if (calibration) bkimEngineSetCalibration(camera->engine.get(), calibration, sizeof *calibration);
+            if (calibration) caliSetCalibration(&camera->engine->camera, *calibration);
         const uint32_t status = used.take(p.main, p.aux, orientation);
         EXPECT_EQ(status, fresh.take(p.main, p.aux, orientation)) << orientation;
         EXPECT_EQ(used.map().size(), size);
@@ -85,7 +85,7 @@ TEST(DepthPipeline, TurnsVerticalCamerasToo) {
     Camera camera(1008, 756, 504, 378);
     CaliRecord record = camera.engine->camera.caliRecord;
     std::swap(record.translation[0], record.translation[1]);
-    bkimEngineSetCalibration(camera.engine.get(), &record, sizeof record);
+    caliSetCalibration(&camera.engine->camera, record);
     for (int orientation : {270, 260}) {
         ASSERT_EQ(camera.take(main, aux, orientation), 0u) << orientation;
         ASSERT_EQ(camera.map().size(), cv::Size(504, 378));

@@ -7,22 +7,6 @@
 
 namespace {
 
-// Tells the engine how the calibration, which is for the cameras' full images, applies to pictures of these widths.
-void fitCalibration(StillContext& context, const ImageDesc& main, const ImageDesc& aux) {
-    const CameraImageInfo& camera = context.cameraInfo;
-    if (camera.mainWidth < 1 || camera.auxWidth < 1) {
-        // The app took the sizes back.
-        CameraSetup& setup = context.engine->camera;
-        if (setup.rectifyParamsSet) ++setup.calibrationStamp;
-        setup.rectifyParamsSet = false;
-        return;
-    }
-    const double noAngleOffset[3] = {0, 0, 0};
-    bkimEngineSetRectifyParams(context.engine.get(), kCalibFloatCount, camera.mainWidth, camera.mainHeight,
-                               camera.auxWidth, camera.auxHeight, noAngleOffset,
-                               float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
-}
-
 // Whatever the count says, an app's arrays need not hold more than the first 16.
 int32_t usedFaces(const DisparityParam& param) {
     return param.faces && param.faceValues ? std::clamp(param.faceCount, 0, 16) : 0;
@@ -94,7 +78,7 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
 
         if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && usedFaces(*param) > 0)
             findSubjects(*handle, *main, param->faceValues[0]);
-        fitCalibration(*handle, *main, *aux);
+        caliFitToPictures(&handle->engine->camera, handle->cameraInfo, main->width, aux->width);
         const bool hasMask = handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0 &&
                              makePortraitMask(*handle, *main, *param);
         if (handle->maskReady) return uint32_t(QVX_OK);

@@ -60,17 +60,16 @@ uint32_t QVX_BKIM_SetCameraImageInfo(StillContext* handle, CameraImageInfo* info
 uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data) {
     if (!handle || !data) return QVX_BAD_ARGUMENT;
     return guarded([&] {
-        uint32_t status = caliReadBlob(data, &handle->caliRecord, 0, nullptr, &handle->calibValid);
-        if (status == QVX_OK)
-            status = bkimEngineSetCalibration(handle->engine.get(), &handle->caliRecord, sizeof(CaliRecord));
+        const uint32_t status = caliReadBlob(data, &handle->caliRecord, 0, nullptr, &handle->calibValid);
+        if (status == QVX_OK) caliSetCalibration(&handle->engine->camera, handle->caliRecord);
         return status;
     });
 }
 
 uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* mainCoef, const float* auxCoef) {
-    if (!handle) return QVX_BAD_ARGUMENT;
-    const uint32_t status = bkimEngineSetDistortion(handle->engine.get(), mainCoef, auxCoef);
-    return status != QVX_OK ? status : bkimEngineEnableDistortion(handle->engine.get(), 1);
+    if (!handle || !mainCoef || !auxCoef) return QVX_BAD_ARGUMENT;
+    caliSetDistortion(&handle->engine->camera, mainCoef, auxCoef);
+    return QVX_OK;
 }
 
 uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode) {

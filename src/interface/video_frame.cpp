@@ -30,14 +30,6 @@ CameraImageInfo cameraSizes(const VideoContext& context, const ImageDesc& main, 
     return camera;
 }
 
-void setRectification(VideoContext& context, const ImageDesc& main, const ImageDesc& aux) {
-    const CameraImageInfo camera = cameraSizes(context, main, aux);
-    const double noAngleOffset[3] = {0, 0, 0};
-    bkvdEngineSetRectifyParams(context.engine.get(), kCalibFloatCount, camera.mainWidth, camera.mainHeight,
-                               camera.auxWidth, camera.auxHeight, noAngleOffset,
-                               float(main.width) / float(camera.mainWidth), float(aux.width) / float(camera.auxWidth));
-}
-
 void setFaces(VideoContext& context, const VideoParam& param) {
     const bool faces = param.faceCount >= 1 && param.faces && param.faceValues;
     const KxFaceList list = {param.faces, param.faceValues, faces ? param.faceCount : 0};
@@ -102,7 +94,8 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
     if (!handle->calibValid) return QVX_NOT_READY;
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
-        if (aux) setRectification(*handle, *main, *aux);
+        if (aux)
+            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux), main->width, aux->width);
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;

@@ -74,7 +74,7 @@ uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data) {
     return guarded([&]() -> uint32_t {
         const uint32_t status = caliReadBlob(data, &handle->caliRecord, 0, nullptr, &handle->calibValid);
         if (status != QVX_OK) return status;
-        bkvdEngineSetCalibration(handle->engine.get(), &handle->caliRecord, sizeof(CaliRecord));
+        caliSetCalibration(&handle->engine->camera, handle->caliRecord);
         // Without memory for it, frames are refocused all the same.
         float values[kDistValues];
         focusDistanceValues(*data, handle->caliRecord, values);
@@ -91,8 +91,8 @@ uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree) {
 
 uint32_t QVX_BKVD_SetDistortionCoef(VideoContext* handle, const float* mainCoef, const float* auxCoef) {
     if (!handle || !mainCoef || !auxCoef) return QVX_BAD_ARGUMENT;
-    bkvdSetDistortionCoef(handle->engine.get(), mainCoef, auxCoef);
-    return bkvdEnableDistortion(handle->engine.get(), 1);
+    caliSetDistortion(&handle->engine->camera, mainCoef, auxCoef);
+    return QVX_OK;
 }
 
 uint32_t QVX_BKVD_SetDistanceParam(VideoContext* handle, int32_t value) {

@@ -1,9 +1,6 @@
 // Life, settings and release of the still-image engine.
 #include "still/refocus_engine.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "platform/status.h"
 
 namespace {
@@ -32,45 +29,6 @@ uint32_t bkimEngineReset(RefocusEngine* engine) {
     engine->renderer.reset();
     engine->capture.disparity.release();
     engine->sensor.depth16Map = {};
-    return QVX_OK;
-}
-
-uint32_t bkimEngineSetCalibration(RefocusEngine* engine, const CaliRecord* record, uint32_t size) {
-    if (!engine || !record || size != sizeof(CaliRecord)) return QVX_BAD_ARGUMENT;
-    CameraSetup& camera = engine->camera;
-    if (camera.calibrated && std::memcmp(&camera.caliRecord, record, size) == 0) return QVX_OK;
-    camera.caliRecord = *record;
-    camera.calibrated = true;
-    ++camera.calibrationStamp;
-    return QVX_OK;
-}
-
-uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
-                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
-                                    float auxScale) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    const RectifyParams params = {code, mainCamWidth, mainCamHeight, mainScale, auxCamWidth, auxCamHeight, auxScale,
-                                  {float(extra[0]), float(extra[1]), float(extra[2])}};
-    CameraSetup& camera = engine->camera;
-    if (camera.rectifyParamsSet && std::memcmp(&camera.rectifyParams, &params, sizeof params) == 0) return QVX_OK;
-    camera.rectifyParams = params;
-    camera.rectifyParamsSet = true;
-    ++camera.calibrationStamp;
-    return QVX_OK;
-}
-
-uint32_t bkimEngineSetDistortion(RefocusEngine* engine, const float* mainCoef, const float* auxCoef) {
-    if (!engine || !mainCoef || !auxCoef) return QVX_BAD_ARGUMENT;
-    std::copy_n(mainCoef, 11, engine->camera.distortion.main);
-    std::copy_n(auxCoef, 11, engine->camera.distortion.aux);
-    ++engine->camera.calibrationStamp;
-    return QVX_OK;
-}
-
-uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    engine->camera.distortion.enabled = flag != 0;
-    ++engine->camera.calibrationStamp;
     return QVX_OK;
 }
 

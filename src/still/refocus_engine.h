@@ -5,24 +5,13 @@
 #include <memory>
 #include <opencv2/core.hpp>
 
-#include "calib/rectification.h"
+#include "calib/camera_setup.h"
 #include "core/boxes.h"
 #include "platform/memory.h"
 #include "platform/task_pool.h"
 
 struct BokehRenderer;  // render/
 struct NetRunner;      // nets/
-
-// What the app says of its two cameras.
-struct CameraSetup {
-    bool calibrated = false;
-    CaliRecord caliRecord = {};
-    bool rectifyParamsSet = false;
-    RectifyParams rectifyParams = {};  // the scales are worked out for each capture
-    LensDistortion distortion;
-    uint32_t calibrationStamp = 0;  // raised by everything that outdates the maps but the pictures' sizes
-    int32_t requestedWorkWidth = 0, requestedWorkHeight = 0;  // 0: derived from the picture
-};
 
 // What one capture leaves: its map, and the boxes that came with it, at the map's size.
 struct CaptureResult {
@@ -121,12 +110,6 @@ uint32_t bkimEngineCreate(std::unique_ptr<RefocusEngine>* out, int32_t mode);
 // Drops the capture's map and the render; calibration, maps and settings stay.
 uint32_t bkimEngineReset(RefocusEngine* engine);
 
-uint32_t bkimEngineSetCalibration(RefocusEngine* engine, const CaliRecord* record, uint32_t size);
-uint32_t bkimEngineSetRectifyParams(RefocusEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
-                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
-                                    float auxScale);
-uint32_t bkimEngineSetDistortion(RefocusEngine* engine, const float* mainCoef, const float* auxCoef);
-uint32_t bkimEngineEnableDistortion(RefocusEngine* engine, uint64_t flag);
 // The working size for pictures of the cameras' shape: QVX_BAD_ARGUMENT when it has another one.
 uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
                                  int32_t workHeight);

@@ -49,7 +49,8 @@ void endJob(VideoEngine* engine) {
 // The estimator and every image, for the sizes of this pair; what was known of the scene is forgotten. When anything
 // fails the next frame tries again.
 uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
-    if (!engine->rectifyParamsSet) return QVX_NOT_READY;
+    const CameraSetup& camera = engine->camera;
+    if (!camera.rectifyParamsSet) return QVX_NOT_READY;
     engine->estimator.reset();
     engine->mapToHalf = {};
     engine->frontValid = engine->frontOutdated = engine->newMapReady = false;
@@ -57,13 +58,12 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     engine->front.spread = -1;
     engine->depthState = engine->lastJobResult = QVX_OK;
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
-                                          engine->calibrated ? &engine->calibration : nullptr));
+                                          camera.calibrated ? &camera.caliRecord : nullptr));
     KxDepthContext* estimator = engine->estimator.get();
     if (!estimator) return QVX_NO_MEMORY;
     const uint32_t status = guarded([&]() -> uint32_t {
-        if (engine->distortionSet)
-            kxDepthSetDistortionCoef(estimator, engine->mainDistortion, engine->auxDistortion, engine->distortionFlag);
-        const RectifyParams& r = engine->rectifyParams;
+        kxDepthSetDistortionCoef(estimator, camera.distortion.main, camera.distortion.aux, camera.distortion.enabled);
+        const RectifyParams& r = camera.rectifyParams;
         const uint32_t status =
             kxDepthSetCaliData(estimator, r.calibFloatCount, r.mainCamWidth, r.mainCamHeight, r.auxCamWidth,
                                r.auxCamHeight, r.angleOffset, r.mainScale, r.auxScale);

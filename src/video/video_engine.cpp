@@ -28,37 +28,6 @@ uint32_t bkvdEngineCreate(std::unique_ptr<VideoEngine>* out) {
     });
 }
 
-uint32_t bkvdEngineSetCalibration(VideoEngine* engine, const CaliRecord* record, uint32_t size) {
-    if (!engine || !record || size != sizeof(CaliRecord)) return QVX_BAD_ARGUMENT;
-    engine->calibration = *record;
-    engine->calibrated = true;
-    return QVX_OK;
-}
-
-uint32_t bkvdEngineSetRectifyParams(VideoEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
-                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
-                                    float auxScale) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    engine->rectifyParams = {code, mainCamWidth, mainCamHeight, mainScale, auxCamWidth, auxCamHeight, auxScale,
-                             {float(extra[0]), float(extra[1]), float(extra[2])}};
-    engine->rectifyParamsSet = true;
-    return QVX_OK;
-}
-
-uint32_t bkvdSetDistortionCoef(VideoEngine* engine, const float* main, const float* aux) {
-    if (!engine || !main || !aux) return QVX_BAD_ARGUMENT;
-    std::copy_n(main, 11, engine->mainDistortion);
-    std::copy_n(aux, 11, engine->auxDistortion);
-    engine->distortionSet = true;
-    return QVX_OK;
-}
-
-uint32_t bkvdEnableDistortion(VideoEngine* engine, uint64_t flag) {
-    if (!engine) return QVX_BAD_ARGUMENT;
-    engine->distortionFlag = flag;
-    return QVX_OK;
-}
-
 uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree) {
     if (!engine) return QVX_BAD_ARGUMENT;
     engine->imageDegree = degree;

@@ -15,6 +15,7 @@
 #include <numeric>
 #include <vector>
 
+#include "calib/camera_setup.h"
 #include "kestrix/estimator.h"
 #include "platform/memory.h"
 #include "platform/resize.h"
@@ -70,11 +71,7 @@ struct VideoEngine {
     VideoBlurSettings blurSettings;
 
     // ---- Set by the app. Faces count with the next depth job, the others when the first pair of a size arrives. ----
-    bool calibrated = false, rectifyParamsSet = false, distortionSet = false;
-    CaliRecord calibration = {};
-    RectifyParams rectifyParams = {};
-    float mainDistortion[11] = {}, auxDistortion[11] = {};
-    uint64_t distortionFlag = 0;
+    CameraSetup camera;
     int32_t imageDegree = 0;
     FaceRect faces[16] = {};
     int32_t faceValues[16] = {};
@@ -127,12 +124,6 @@ struct VideoEngine {
 
 // 0; 2 for a null out; 4 when memory or threads run out.
 uint32_t bkvdEngineCreate(std::unique_ptr<VideoEngine>* out);
-uint32_t bkvdEngineSetCalibration(VideoEngine* engine, const CaliRecord* record, uint32_t size);
-uint32_t bkvdEngineSetRectifyParams(VideoEngine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
-                                    int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
-                                    float auxScale);
-uint32_t bkvdSetDistortionCoef(VideoEngine* engine, const float* main, const float* aux);
-uint32_t bkvdEnableDistortion(VideoEngine* engine, uint64_t flag);
 uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree);
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list);
 uint32_t bkvdGetDefaultParam(VideoFrameParams* params);

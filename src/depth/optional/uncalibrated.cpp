@@ -20,7 +20,7 @@ uint32_t dispRunUncalibrated(RefocusEngine* engine, const ImageDesc* main, const
 
     CameraSetup own = std::exchange(engine->camera, {});
     engine->camera.calibrationStamp = own.calibrationStamp;
-    bkimEngineSetCalibration(engine, &level, sizeof level);
+    caliSetCalibration(&engine->camera, level);
     engine->depthSettings.sharedFocal = true;
     const uint32_t status = dispRunPipeline(engine, main, aux, request);
     engine->depthSettings.sharedFocal = false;

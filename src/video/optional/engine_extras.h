@@ -2,7 +2,13 @@
 // has it. Setters answer 2 for a null engine or a value out of range, and then change nothing.
 #pragma once
 
+#include "calib/optional/engine_cameras.h"
 #include "video/video_engine.h"
+
+inline constexpr auto bkvdEngineSetCalibration = setEngineCalibration<VideoEngine>;
+inline constexpr auto bkvdEngineSetRectifyParams = setEngineRectifyParams<VideoEngine>;
+inline constexpr auto bkvdSetDistortionCoef = setEngineDistortion<VideoEngine>;
+inline constexpr auto bkvdEnableDistortion = enableEngineDistortion<VideoEngine>;
 
 uint32_t bkvdSetGamma(VideoEngine* engine, float exponent);  // 0.1 to 2.5
 uint32_t bkvdSetFocusMargins(VideoEngine* engine, float fullBlurMargin, float sharpMargin);  // 0 to 0.5 each

@@ -1,0 +1,22 @@
+// What an app says of its two cameras, for photographs and films alike.
+#pragma once
+
+#include "calib/rectification.h"
+#include "quorvex_velantra.h"
+
+struct CameraSetup {
+    bool calibrated = false;
+    CaliRecord caliRecord = {};
+    bool rectifyParamsSet = false;
+    RectifyParams rectifyParams = {};
+    LensDistortion distortion;
+    uint32_t calibrationStamp = 0;  // raised by everything that outdates the maps but the pictures' sizes
+    int32_t requestedWorkWidth = 0, requestedWorkHeight = 0;  // of photographs; 0: derived from the picture
+};
+
+void caliSetCalibration(CameraSetup* camera, const CaliRecord& record);
+// Measured lens distortion: 11 percentages for each camera.
+void caliSetDistortion(CameraSetup* camera, const float* main, const float* aux);
+// Tells how the calibration, which is for the cameras' full images, applies to pictures of these widths. Without the
+// full sizes it applies as it is.
+void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, int32_t mainWidth, int32_t auxWidth);
