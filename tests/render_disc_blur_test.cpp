@@ -1,5 +1,5 @@
 // The disc blur against sums taken pixel by pixel.
-#include "render/disc_blur.h"
+#include "render/optional/step_names.h"
 
 #include <gtest/gtest.h>
 

@@ -9,7 +9,7 @@
 //                     (stereo/search_range), and the matching (stereo/stereo_stage)
 //   face_cleanup      repairs around a face; face_region: close to it
 //   refinement        holes filled, edges moved onto the picture's, noise gone
-// optional/ holds what other settings and a depth sensor would add.
+// optional/ holds what other settings, a depth sensor, or cameras without a calibration would add.
 //
 // The map stays in the engine (`capture`, with its range, offset and faces): 8 bits a pixel at the working size and in
 // the main picture's orientation, 0 where nothing is known, near things darker than far ones.

@@ -57,7 +57,7 @@ WorkImage findHighlights(const BokehRenderer& r) {
     return highlights;
 }
 
-BlurPlan bokehBlurMapDefault(const BokehRenderer& r, const RenderDiscs& discs, int focus) {
+BlurPlan planBlur(const BokehRenderer& r, const RenderDiscs& discs, int focus) {
     BlurMap map = bokehBuildBlurMap(r, focus, int32_t(discs.luma.size()));
     WorkImage highlights = findHighlights(r);  // then: where weights are too large for one byte
     BlurPlan plan = {std::move(map.levels), map.range, r.workingMap(CV_16S), WorkImage()};
@@ -163,7 +163,7 @@ void addGrain(const BokehRenderer& r, const BlurPlan& plan) {
 
 WorkImage bokehRenderDefault(const BokehRenderer& r, int focus, int32_t radius) {
     const RenderDiscs discs = bokehPrepareApertures(radius);
-    BlurPlan plan = bokehBlurMapDefault(r, discs, focus);
+    BlurPlan plan = planBlur(r, discs, focus);
     WorkImage luma = blurLuma(r, discs, plan);
     plan.blendMask = {};
     luma = repairSeams(r, plan, luma);

@@ -32,13 +32,13 @@ RenderDiscs bokehPrepareApertures(int32_t lumaDiameter, int32_t chromaDiameter);
 WorkImage findHighlights(const BokehRenderer& r);
 
 // focus: a value of depthMap.
-BlurPlan bokehBlurMapDefault(const BokehRenderer& r, const RenderDiscs& discs, int focus);
+BlurPlan planBlur(const BokehRenderer& r, const RenderDiscs& discs, int focus);
 
 // Working luma and chroma, blurred.
 WorkImage blurLuma(const BokehRenderer& r, const RenderDiscs& discs, const BlurPlan& plan,
-                   FlatBlocks flatBlocks = bokehReduceFlat);
+                   FlatBlocks flatBlocks = nearlyEqualBlocks);
 WorkImage blurChroma(const BokehRenderer& r, const RenderDiscs& discs, const BlurPlan& plan,
-                     FlatBlocks flatBlocks = bokehReduceFlat);
+                     FlatBlocks flatBlocks = nearlyEqualBlocks);
 // The blurred luma, smoothed where sharp and blurred regions meet.
 WorkImage repairSeams(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& luma);
 

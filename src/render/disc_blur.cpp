@@ -301,11 +301,11 @@ void discBlur(const DiscBlurArgs& args, const Rule& rule) {
 
 }  // namespace
 
-void bokehReduceFlat(const uint8_t* blur, int blocks, uint8_t* flags) {
+void nearlyEqualBlocks(const uint8_t* blur, int blocks, uint8_t* flags) {
     reduceBlocks(blur, blocks, flags, [](int low, int high, int mean) { return high - mean < 2 && mean - low < 2; });
 }
 
-void bokehReduceEdge(const uint8_t* blur, int blocks, uint8_t* flags) {
+void equalBlocks(const uint8_t* blur, int blocks, uint8_t* flags) {
     reduceBlocks(blur, blocks, flags, [](int low, int high, int) { return low == high; });
 }
 

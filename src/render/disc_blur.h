@@ -14,8 +14,8 @@
 
 // When a block counts as flat: every value within 1 of their mean, or all equal.
 using FlatBlocks = void (*)(const uint8_t* blur, int blocks, uint8_t* flags);  // a flag for each 4 values, 0: flat
-void bokehReduceFlat(const uint8_t* blur, int blocks, uint8_t* flags);
-void bokehReduceEdge(const uint8_t* blur, int blocks, uint8_t* flags);
+void nearlyEqualBlocks(const uint8_t* blur, int blocks, uint8_t* flags);
+void equalBlocks(const uint8_t* blur, int blocks, uint8_t* flags);
 
 // Luma planes have the blur map's size. Chroma planes (two channels) have half its sides and read it at
 // (2 y, 2 x); their weights, means over 2 x 2 pixels, are mirrored at the picture's border, where those of luma end.
@@ -30,7 +30,7 @@ struct DiscBlurArgs {
     const cv::Mat* blendMask;                      // null: disc sizes are mixed everywhere
     const std::vector<ApertureKernel>& apertures;  // made for discRowElements()
     const BlurLevelTable& levels;
-    FlatBlocks flatBlocks = bokehReduceFlat;
+    FlatBlocks flatBlocks = nearlyEqualBlocks;
 };
 
 // Elements in a row of the integral images that discs up to this diameter are summed in.

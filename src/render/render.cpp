@@ -18,6 +18,7 @@ namespace {
 
 constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
 constexpr int32_t kPortraitDiameter = 17;
+constexpr int32_t kLeastRadius = 3, kMostRadius = 70;  // of the aperture; the second at intensity 100
 
 // Gives a render-only engine the map and the faces of a blob, or answers QVX_NOT_READY.
 uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
@@ -139,7 +140,7 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     const int64_t fx = std::clamp(param->focusX, 0, src->width - 1),
                   fy = std::clamp(param->focusY, 0, src->height - 1);
     const int focus = bokehFocusDepth(r->depthMap, int(fx * map.cols / src->width), int(fy * map.rows / src->height));
-    matte->levelMap = runChain(*r, focus, std::max((35 * intensity + 25) / 50, 3));
+    matte->levelMap = runChain(*r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
     bokehWriteOutput(r.get(), dst);
     matte->pool = r->pool;
     engine->renderer = std::move(matte);

@@ -12,7 +12,7 @@ uint32_t dispRunUncalibrated(RefocusEngine* engine, const ImageDesc* main, const
         return static_cast<float>(std::max(picture.width, picture.height)) / (2 * std::tan(halfAngle));
     };
     CaliRecord level = {};
-    level.translation[0] = -10;
+    level.translation[0] = -10;  // only the direction counts
     level.fxMain = level.fyMain = focal(*main);
     level.fxAux = level.fyAux = focal(*aux);
     level.cxMain = main->width * 0.5f, level.cyMain = main->height * 0.5f;

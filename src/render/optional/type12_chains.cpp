@@ -83,7 +83,7 @@ WorkImage blurTwice(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat&
 WorkImage bokehRenderType1(const BokehRenderer& r, int focus, int32_t radius) {
     const RenderDiscs discs = bokehPrepareApertures(radius);
     LightPlan plan = weighPixels(r, discs, focus, !r.settings.plainLumaBlur || r.settings.layoutMode == 1);
-    const FlatBlocks flatBlocks = r.settings.quarterSize ? bokehReduceEdge : bokehReduceFlat;
+    const FlatBlocks flatBlocks = r.settings.quarterSize ? equalBlocks : nearlyEqualBlocks;
     WorkImage luma = repairSeams(r, plan.blur, blurLuma(r, discs, plan.blur, flatBlocks));
     WorkImage chroma = blurChroma(r, discs, plan.blur, flatBlocks);
     bokehTwoLevelBlend(r, plan.blur, plan.strengths, radius, &luma, &chroma);
