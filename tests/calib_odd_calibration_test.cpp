@@ -8,6 +8,7 @@
 #include <random>
 #include <vector>
 
+#include "calib/optional/geometry_tools.h"
 #include "calib/remap.h"
 #include "calib/splat.h"
 

@@ -77,26 +77,15 @@ RectifyMapsArgs mapsArgs(ParallelEngine* pool, int32_t mainWidth, int32_t mainHe
 
 }  // namespace
 
-uint32_t caliSetupRectifyA2(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
-                            int32_t auxHeight, int32_t workWidth, int32_t workHeight, const RectifyCalib* calib,
-                            const LensDistortion* distortion, ParallelEngine* pool) {
-    return guarded([&]() -> uint32_t {
-        const cv::Size work(workWidth, workHeight);
-        fillMaps(maps, mapsArgs(pool, mainWidth, mainHeight, auxWidth, auxHeight, workWidth, workHeight, calib),
-                 distortion, work, work, false, caliRectifyMapsPlain, caliRectifyMapsDist);
-        return QVX_OK;
-    });
-}
-
-uint32_t caliSetupRectifyA1(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
-                            int32_t auxHeight, int32_t workWidth, int32_t workHeight, const uint32_t auxMapSize[2],
-                            const RectifyCalib* calib, const LensDistortion* distortion, ParallelEngine* pool) {
+uint32_t caliSetupRectifyA(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
+                           int32_t auxHeight, int32_t workWidth, int32_t workHeight, const uint32_t auxMapSize[2],
+                           const RectifyCalib* calib, const LensDistortion* distortion, ParallelEngine* pool) {
     return guarded([&]() -> uint32_t {
         RectifyMapsArgs args = mapsArgs(pool, mainWidth, mainHeight, auxWidth, auxHeight, workWidth, workHeight, calib);
         args.auxMapW = static_cast<int32_t>(auxMapSize[0]);
         args.auxMapH = static_cast<int32_t>(auxMapSize[1]);
         fillMaps(maps, args, distortion, {workWidth, workHeight}, {args.auxMapW, args.auxMapH}, false,
-                 caliRectifyMapsPlain2, caliRectifyMapsDist2);
+                 caliRectifyMapsPlain, caliRectifyMapsDist);
         return QVX_OK;
     });
 }

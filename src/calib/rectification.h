@@ -49,20 +49,17 @@ struct RectificationMaps {
     RectMapKey mapsKey;
     RectifyCalib calib = {};   // what they were made from, for pictures as they come
     int32_t snappedAngle = 0;  // 0, 90, 180 or 270, from set-up B
-    cv::Point auxOffset;       // where the main view lies in the second one, which may be larger (set-up A1)
+    cv::Point auxOffset;       // where the main view lies in the second one, which may be larger (set-up A)
     Buffer<ValidSpan> resultRowSpans;  // set-up B: which part of each row of the results is the picture's
 };
 
 // They create the planes and fill them; flags, key, offset and spans stay the caller's. Main and aux sizes are those
 // of the pictures. distortion may be null.
-uint32_t caliSetupRectifyA2(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
-                            int32_t auxHeight, int32_t workWidth, int32_t workHeight, const RectifyCalib* calib,
-                            const LensDistortion* distortion = nullptr, ParallelEngine* pool = nullptr);
-// With second-view maps of their own size (width, height).
-uint32_t caliSetupRectifyA1(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
-                            int32_t auxHeight, int32_t workWidth, int32_t workHeight, const uint32_t auxMapSize[2],
-                            const RectifyCalib* calib, const LensDistortion* distortion = nullptr,
-                            ParallelEngine* pool = nullptr);
+// auxMapSize: width and height of the second view's maps.
+uint32_t caliSetupRectifyA(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
+                           int32_t auxHeight, int32_t workWidth, int32_t workHeight, const uint32_t auxMapSize[2],
+                           const RectifyCalib* calib, const LensDistortion* distortion = nullptr,
+                           ParallelEngine* pool = nullptr);
 // Also makes the validity masks and sets snappedAngle. QVX_NOT_READY when the orientation is too far from a right
 // angle, or the cameras then lie above each other.
 uint32_t caliSetupRectifyB(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,

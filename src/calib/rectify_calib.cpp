@@ -101,8 +101,8 @@ uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t hei
     return QVX_OK;
 }
 
-void caliMapPointRect(uint32_t width, uint32_t height, uint32_t outSize[2], uint32_t margin[2], float focal,
-                      float angle) {
+void caliSizeForTilt(uint32_t width, uint32_t height, uint32_t outSize[2], uint32_t margin[2], float focal,
+                     float angle) {
     const double a = angle / 180 * kPi;
     const uint32_t size[2] = {width, height};
     const Vec3 corner = rodrigues({a, -a, 0}) * Vec3(-double(width / 2) / focal, -double(height / 2) / focal, 1);

@@ -36,5 +36,5 @@ uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t hei
                            uint32_t* outHeight);
 
 // The margin (even) that an image needs so that a tilt by angle degrees still fits, and the size with it.
-void caliMapPointRect(uint32_t width, uint32_t height, uint32_t outSize[2], uint32_t margin[2], float focal,
-                      float angle);
+void caliSizeForTilt(uint32_t width, uint32_t height, uint32_t outSize[2], uint32_t margin[2], float focal,
+                     float angle);

@@ -203,16 +203,12 @@ ViewMapping backMapping(const RectifyResult& r) {
 }  // namespace
 
 void caliRectifyMapsPlain(const RectifyMapsArgs& a, RectifyResult* result) {
-    buildMaps(a, Geometry::Follow, a.workW, a.workH, a.workW, a.workH, false, result);
+    buildMaps(a, Geometry::Follow, a.workW, a.workH, a.auxMapW ? a.auxMapW : a.workW, a.auxMapH ? a.auxMapH : a.workH,
+              false, result);
 }
 void caliRectifyMapsDist(const RectifyMapsArgs& a, RectifyResult* result) {
-    buildMaps(a, Geometry::Follow, a.workW, a.workH, a.workW, a.workH, true, result);
-}
-void caliRectifyMapsPlain2(const RectifyMapsArgs& a, RectifyResult* result) {
-    buildMaps(a, Geometry::Follow, a.workW, a.workH, a.auxMapW, a.auxMapH, false, result);
-}
-void caliRectifyMapsDist2(const RectifyMapsArgs& a, RectifyResult* result) {
-    buildMaps(a, Geometry::Follow, a.workW, a.workH, a.auxMapW, a.auxMapH, true, result);
+    buildMaps(a, Geometry::Follow, a.workW, a.workH, a.auxMapW ? a.auxMapW : a.workW, a.auxMapH ? a.auxMapH : a.workH,
+              true, result);
 }
 void caliRectifyMapsPlainB(const RectifyMapsArgs& a, RectifyResult* result) {
     buildMaps(a, Geometry::Stereo, a.rectW, a.rectH, a.rectW, a.rectH, false, result);

@@ -28,7 +28,7 @@ struct RectifyMapsArgs {
     int32_t mainW = 0, mainH = 0, auxW = 0, auxH = 0;  // the pictures
     int32_t workW = 0, workH = 0;
     int32_t rectW = 0, rectH = 0;      // size of both map pairs; B only
-    int32_t auxMapW = 0, auxMapH = 0;  // size of the second view's maps; "2" only
+    int32_t auxMapW = 0, auxMapH = 0;  // size of the second view's maps, 0: the working size; not B
     float *mainMapX = nullptr, *mainMapY = nullptr, *auxMapX = nullptr, *auxMapY = nullptr;
     uint8_t *mainMask = nullptr, *auxMask = nullptr;  // 255 where the map points into the picture; B only
     const RectifyCalib* calib = nullptr;
@@ -38,11 +38,9 @@ struct RectifyMapsArgs {
 };
 
 // The second view turned into the main camera's orientation; maps of the working size. Dist: lens distortion
-// from tables. "2": the second view's maps have a size of their own.
+// from tables.
 void caliRectifyMapsPlain(const RectifyMapsArgs& args, RectifyResult* result);
 void caliRectifyMapsDist(const RectifyMapsArgs& args, RectifyResult* result);
-void caliRectifyMapsPlain2(const RectifyMapsArgs& args, RectifyResult* result);
-void caliRectifyMapsDist2(const RectifyMapsArgs& args, RectifyResult* result);
 // Stereo rectification: both views turned, with validity masks.
 void caliRectifyMapsPlainB(const RectifyMapsArgs& args, RectifyResult* result);
 void caliRectifyMapsDistB(const RectifyMapsArgs& args, RectifyResult* result);

@@ -66,19 +66,15 @@ uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mai
     const RectMapKey key = {kPipelineA, 0, mainWidth, mainHeight, auxWidth, auxHeight, 0, 0, 0};
     return setUp(engine, key, [&](cv::Size work) {
         RectificationMaps& maps = engine->maps;
-        const LensDistortion* distortion = &engine->camera.distortion;
-        ParallelEngine* pool = engine->poolWide.get();
-        maps.auxOffset = {};
-        if (!engine->depthSettings.auxMargin)
-            return caliSetupRectifyA2(&maps, mainWidth, mainHeight, auxWidth, auxHeight, work.width, work.height,
-                                      &maps.calib, distortion, pool);
-        uint32_t size[2], margin[2];
-        caliMapPointRect(mainWidth, mainHeight, size, margin, maps.calib.mainCamera.fx, 2.0f);
-        const float scale = static_cast<float>(work.width) / static_cast<float>(mainWidth);
-        for (uint32_t& side : size) side = static_cast<uint32_t>(std::ceil(side * scale)) & ~1u;
+        uint32_t size[2] = {uint32_t(work.width), uint32_t(work.height)}, margin[2];
+        if (engine->depthSettings.auxMargin) {
+            caliSizeForTilt(mainWidth, mainHeight, size, margin, maps.calib.mainCamera.fx, 2.0f);
+            const float scale = static_cast<float>(work.width) / static_cast<float>(mainWidth);
+            for (uint32_t& side : size) side = static_cast<uint32_t>(std::ceil(side * scale)) & ~1u;
+        }
         maps.auxOffset = {(int32_t(size[0]) - work.width) >> 1, (int32_t(size[1]) - work.height) >> 1};
-        return caliSetupRectifyA1(&maps, mainWidth, mainHeight, auxWidth, auxHeight, work.width, work.height, size,
-                                  &maps.calib, distortion, pool);
+        return caliSetupRectifyA(&maps, mainWidth, mainHeight, auxWidth, auxHeight, work.width, work.height, size,
+                                 &maps.calib, &engine->camera.distortion, engine->poolWide.get());
     });
 }
 

@@ -4,6 +4,7 @@
 #include "calib/align_views.h"
 #include "calib/gamma_match.h"
 #include "calib/perspective_warp.h"
+#include "calib/rectification.h"
 #include "calib/rectify_maps.h"
 
 // Writes each pixel of src where the maps point, as a 2 x 2 block; pixels hit more than once get the mean, others 0.
@@ -37,6 +38,19 @@ inline void stereoGammaMatchA(const cv::Mat* mainLuma, cv::Mat* auxLuma) {
 }
 
 inline constexpr auto caliStereoRectify = caliRectifiedSize;
+inline constexpr auto caliMapPointRect = caliSizeForTilt;
+
+// Maps of the second view with a size of their own; but caliSetupRectifyA2 gives them the working size.
+inline constexpr auto caliRectifyMapsPlain2 = caliRectifyMapsPlain;
+inline constexpr auto caliRectifyMapsDist2 = caliRectifyMapsDist;
+inline constexpr auto caliSetupRectifyA1 = caliSetupRectifyA;
+inline uint32_t caliSetupRectifyA2(RectificationMaps* maps, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
+                                   int32_t auxHeight, int32_t workWidth, int32_t workHeight, const RectifyCalib* calib,
+                                   const LensDistortion* distortion = nullptr) {
+    const uint32_t size[2] = {uint32_t(workWidth), uint32_t(workHeight)};
+    return caliSetupRectifyA(maps, mainWidth, mainHeight, auxWidth, auxHeight, workWidth, workHeight, size, calib,
+                             distortion);
+}
 
 // Back maps, by the lens model and by a table.
 inline void caliWarpByMatrix(uint32_t width, uint32_t height, float* mapX, float* mapY, const RectifyResult* result) {
