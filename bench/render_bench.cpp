@@ -43,8 +43,6 @@ void RefocusPhotograph(benchmark::State& state, uint32_t format) {
     scene::Image dst(format, kWidth, kHeight);
     std::unique_ptr<RefocusEngine> engine;
     bkimEngineCreate(&engine, QVX_RENDER_ONLY);
-    bkimEngineSetBlurLevel(engine.get(), 2, 24);
-    bkimEngineSetStrength(engine.get(), 1.5f);
     const RenderParam param = {kWidth / 2, kHeight / 2, int32_t(state.range(0))};
     const double before = processMemory("VmRSS");
     resetPeakMemory();
