@@ -4,8 +4,7 @@
 #include <cmath>
 
 #include "kestrix/depth_context.h"
-#include "kestrix/estimator.h"
-#include "kestrix/map_warp.h"
+#include "kestrix/optional/estimator_names.h"
 #include "kestrix/remap_tables.h"
 
 namespace {

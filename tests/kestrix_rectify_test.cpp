@@ -5,9 +5,9 @@
 #include <random>
 
 #include "kestrix/epipolar_rectify/rectify_solve.h"
-#include "kestrix/epipolar_rectify/row_model.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
 #include "kestrix/epipolar_rectify/surf.h"
+#include "kestrix/optional/estimator_names.h"
 #include "kestrix/remap_tables.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "nets/carried_nets.h"
-#include "nets/net_runner.h"
+#include "nets/optional/net_names.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "nets/subject_detector.h"
+#include "nets/optional/net_names.h"
 
 namespace {
 

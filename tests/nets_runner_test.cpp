@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "nets/net_runner.h"
+#include "nets/optional/net_names.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "nn/nn.h"
+#include "nn/optional/handle_names.h"
 
 using Floats = std::vector<float>;
 

@@ -6,9 +6,9 @@
 
 #include "platform/yuv_pixel.h"
 #include "platform_picture.h"
-#include "portrait/mask_filters.h"
 #include "portrait/mask_refine.h"
 #include "portrait/mask_resize.h"
+#include "portrait/optional/mask_arithmetic.h"
 #include "portrait/optional/mask_tools.h"
 #include "portrait/tone_tables.h"
 

@@ -9,12 +9,12 @@
 
 #include "tv/box_filter.h"
 #include "tv/error.h"
-#include "tv/guided_filter.h"
 #include "tv/mat.h"
 #include "tv/median.h"
 #include "tv/memory.h"
 #include "tv/optional/border_bands.h"
 #include "tv/optional/cpus.h"
+#include "tv/optional/filter_names.h"
 #include "tv/parallel.h"
 #include "tv/resize.h"
 

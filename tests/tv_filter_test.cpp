@@ -8,9 +8,9 @@
 
 #include "platform_plane.h"
 #include "tv/box_filter.h"
-#include "tv/guided_filter.h"
 #include "tv/median.h"
 #include "tv/optional/border_bands.h"
+#include "tv/optional/filter_names.h"
 #include "tv/resize.h"
 
 namespace {

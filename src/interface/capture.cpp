@@ -16,7 +16,7 @@ int32_t usedFaces(const DisparityParam& param) {
 // detector counts these codes from 3.
 void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValue) {
     SuperNetDetector* detector = context.detector.get();
-    superNetDetectorSetFlag(detector, uint8_t(isFaceCode(uint32_t(faceValue)) ? faceValue + 2 : 3));
+    superNetDetectorSetTurn(detector, uint8_t(isFaceCode(uint32_t(faceValue)) ? faceValue + 2 : 3));
     superNetDetectorRun(nullptr, detector, &main, nullptr, &context.detectorResult);
 }
 

@@ -29,7 +29,7 @@ uint32_t QVX_BKIM_Init(StillContext** handle, uint32_t mode) {
         auto context = std::make_unique<StillContext>();
         const uint32_t status = bkimEngineCreate(&context->engine, static_cast<int32_t>(mode));
         if (status != QVX_OK) return status;
-        bkimEngineSetNetLoader(context->engine.get(), kPhotoPersonNet, mcGetClSegNetLoader());
+        bkimEngineSetNetLoader(context->engine.get(), kPhotoPersonNet, loadPhotoPersonNet);
         *handle = context.release();
         return QVX_OK;
     });

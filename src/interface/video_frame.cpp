@@ -58,7 +58,7 @@ int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc*
     bkvdDistPrepareFrame(context.focusDist.get(), main, aux);
     DistPoint focus = {main->width / 2, main->height / 2};
     if (param.focusX >= 1 && param.focusY >= 1) focus = {param.focusX, param.focusY};
-    return context.distance = saturateToInt<int>(bkvdDistEstimate(context.focusDist.get(), focus));
+    return context.distance = saturateToInt<int>(bkvdDistMean(context.focusDist.get(), focus));
 }
 
 // What this frame alone would report.

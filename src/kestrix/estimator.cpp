@@ -122,7 +122,7 @@ KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHei
         return nullptr;
     }
     // Without the network every job matches.
-    netRunnerCreate(nullptr, kVideoPersonNet, mcGetCpuSegNetLoader(), &ctx->networkHandle);
+    netRunnerCreate(nullptr, kVideoPersonNet, loadVideoPersonNet, &ctx->networkHandle);
     return ctx;
 }
 
@@ -218,9 +218,9 @@ ImageDesc* kxDepthGetDisparityImage(KxDepthContext* ctx) { return &ctx->disparit
 int32_t kxDepthGetMaxDisparity(const KxDepthContext* ctx) { return ctx->disparityMax; }
 int32_t kxDepthGetMinDisparity(const KxDepthContext* ctx) { return ctx->disparityMin; }
 
-int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t, int32_t) {
+bool kxDepthVaries(const KxDepthContext* ctx) {
     const int range = ctx->disparityMax - ctx->disparityMin;
-    if (range < 0 || range > 255) return 0;
+    if (range < 0 || range > 255) return false;
     int64_t histogram[256] = {};
     for (const uint8_t value : ctx->disparityPixels) ++histogram[value];
 

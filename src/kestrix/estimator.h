@@ -83,5 +83,5 @@ ImageDesc* kxDepthGetDisparityImage(KxDepthContext* ctx);
 int32_t kxDepthGetMaxDisparity(const KxDepthContext* ctx);
 int32_t kxDepthGetMinDisparity(const KxDepthContext* ctx);
 
-// 1 when the map holds more than one depth. x and y are not used.
-int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t x, int32_t y);
+// Whether the map holds more than one depth.
+bool kxDepthVaries(const KxDepthContext* ctx);

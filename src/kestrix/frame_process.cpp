@@ -143,7 +143,7 @@ int32_t process(KxDepthContext* ctx, uint32_t flags) {
         firstMap(ctx);
     else
         followingMap(ctx);
-    if (!(flags & 1)) kxDepthPostProcess(ctx);
+    if (!(flags & 1)) kxWarpMapToFrame(ctx);
     return 0;
 }
 

@@ -18,7 +18,7 @@ void kxWarpPlane(const uint8_t* src, int32_t srcPitch, int32_t srcW, int32_t src
     });
 }
 
-void kxDepthPostProcess(KxDepthContext* ctx) {
+void kxWarpMapToFrame(KxDepthContext* ctx) {
     const int width = ctx->jobWidth, height = ctx->jobHeight;
     const uint8_t* map = ctx->carriedMap.data();
     ImageDesc& out = ctx->disparityImage;

@@ -6,7 +6,7 @@
 #include "kestrix/depth_context.h"
 
 // Makes the output map from the carried one.
-void kxDepthPostProcess(KxDepthContext* ctx);
+void kxWarpMapToFrame(KxDepthContext* ctx);
 
 // Fills dst from src, one byte a pixel: pixel (x, y) takes the source at H * (x - xOffset, y - yOffset, 1),
 // interpolated; positions outside take the border. Sources of less than 2 x 2 pixels write nothing.

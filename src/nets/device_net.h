@@ -7,7 +7,7 @@
 #include "nets/gpu_trial.h"
 
 struct DeviceNet {
-    PST_MCNNNETCL cpu = nullptr;
+    McnnNet** cpu = nullptr;
     GpuNet* gpu = nullptr;  // may take it; then the CPU's is built when a run first needs it
 };
 

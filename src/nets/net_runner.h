@@ -2,7 +2,7 @@
 // images, get the mask.
 //
 //     NetRunner* runner = nullptr;
-//     uint32_t status = netRunnerCreate(nullptr, kPhotoPersonNet, mcGetClSegNetLoader(), &runner);
+//     uint32_t status = netRunnerCreate(nullptr, kPhotoPersonNet, loadPhotoPersonNet, &runner);
 //     status = netRunnerRun(runner, bgr, 3 * 320, mask, 320);
 //     netRunnerDestroy(&runner);
 //
@@ -71,13 +71,10 @@ uint32_t netRunnerPrepareWorkImage(NetRunner* runner, const uint8_t* data, int32
 // How likely each pixel is a person, from 0 for the least to 255 for the most likely one of this image.
 int32_t netRunnerRun(NetRunner* runner, const uint8_t* image, int32_t imagePitch, uint8_t* out, int32_t outPitch);
 // The network's own output: outChannels planes of floats.
-uint32_t netRunnerRunVideo(NetRunner* runner, const uint8_t* image, int32_t imagePitch, float* out, int32_t outPitch);
+uint32_t netRunnerRunForScores(NetRunner* runner, const uint8_t* image, float* out);
 
 uint32_t netRunnerFillRegionMask(const FaceRect* rects, int32_t width, int32_t height, int32_t count, uint8_t* mask);
 
-// Loader of the video network, on the CPU.
-uint32_t mcLoadCpuSegNet(NetRunner* runner);
-NetLoader mcGetCpuSegNetLoader();
-// Loader of the photo network, which the GPU may take. It is built when it first runs.
-uint32_t mcLoadClSegNet(NetRunner* runner);
-NetLoader mcGetClSegNetLoader();
+// Loaders of the carried networks. That of photographs, which the GPU may take, is built when it first runs.
+uint32_t loadPhotoPersonNet(NetRunner* runner);
+uint32_t loadVideoPersonNet(NetRunner* runner);

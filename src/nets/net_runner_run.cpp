@@ -99,7 +99,7 @@ int32_t netRunnerRun(NetRunner* runner, const uint8_t* image, int32_t, uint8_t* 
     }));
 }
 
-uint32_t netRunnerRunVideo(NetRunner* runner, const uint8_t* image, int32_t, float* out, int32_t) {
+uint32_t netRunnerRunForScores(NetRunner* runner, const uint8_t* image, float* out) {
     if (!runner || !image || !out) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
         const uint32_t status = runNet(*runner, image, out);

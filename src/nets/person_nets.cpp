@@ -15,7 +15,7 @@ DeviceNetInput inputNamed(const char* name, uint32_t format) {
 
 }  // namespace
 
-uint32_t mcLoadCpuSegNet(NetRunner* runner) {
+uint32_t loadVideoPersonNet(NetRunner* runner) {
     if (!runner) return QVX_BAD_ARGUMENT;
     constexpr float mean[] = {128, 128, 128}, scale[] = {1, 1, 1};
     DeviceNetInput picture = inputNamed("data", PIXEL_BGR);
@@ -30,9 +30,7 @@ uint32_t mcLoadCpuSegNet(NetRunner* runner) {
     return runner->net.cpu ? QVX_OK : QVX_NOT_READY;
 }
 
-NetLoader mcGetCpuSegNetLoader() { return mcLoadCpuSegNet; }
-
-uint32_t mcLoadClSegNet(NetRunner* runner) {
+uint32_t loadPhotoPersonNet(NetRunner* runner) {
     if (!runner) return QVX_BAD_ARGUMENT;
     static constexpr float mean[] = {0, 0, 0}, scale[] = {255, 255, 255};
     DeviceNetInput picture = inputNamed("input_1", PIXEL_R_G_B);
@@ -47,5 +45,3 @@ uint32_t mcLoadClSegNet(NetRunner* runner) {
     runner->net.gpu = &net;
     return QVX_OK;
 }
-
-NetLoader mcGetClSegNetLoader() { return mcLoadClSegNet; }

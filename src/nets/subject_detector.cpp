@@ -50,7 +50,7 @@ uint32_t superNetDetectorCreate(MHandle memory, SuperNetDetector** out) {
     if (!block) return QVX_NO_MEMORY;
     SuperNetDetector* detector = new (block) SuperNetDetector;
     detector->memory = memory;
-    const uint32_t status = mcSuperNetCLCreate(memory, detector, 0.75f, 0.3f);
+    const uint32_t status = createSubjectNet(memory, detector, 0.75f, 0.3f);
     if (status == QVX_OK)
         *out = detector;
     else
@@ -61,22 +61,22 @@ uint32_t superNetDetectorCreate(MHandle memory, SuperNetDetector** out) {
 uint32_t superNetDetectorDestroy(MHandle memory, SuperNetDetector** detector) {
     if (!detector || !*detector) return QVX_OK;
     if ((*detector)->memory != memory) return QVX_BAD_ARGUMENT;
-    mcSuperNetCLDestroy(memory, *detector);
+    destroySubjectNet(memory, *detector);
     MMemFree(memory, *detector);
     *detector = nullptr;
     return QVX_OK;
 }
 
-uint32_t superNetDetectorSetFlag(SuperNetDetector* detector, uint8_t code) {
+uint32_t superNetDetectorSetTurn(SuperNetDetector* detector, uint8_t code) {
     detector->turnCode = code;
     return QVX_OK;
 }
 
-uint32_t mcSuperNetCLCreate(MHandle memory, SuperNetDetector* detector, float objectnessThreshold,
-                            float overlapThreshold) {
-    void* block = MMemAlloc(memory, sizeof(SuperNetCLRecord));
+uint32_t createSubjectNet(MHandle memory, SuperNetDetector* detector, float objectnessThreshold,
+                          float overlapThreshold) {
+    void* block = MMemAlloc(memory, sizeof(SubjectNet));
     if (!block) return QVX_NO_MEMORY;
-    SuperNetCLRecord* record = detector->network = new (block) SuperNetCLRecord{};
+    SubjectNet* record = detector->network = new (block) SubjectNet{};
     const uint32_t status = guarded([&]() -> uint32_t {
         record->objectnessThreshold = objectnessThreshold;
         record->overlapThreshold = overlapThreshold;
@@ -97,21 +97,21 @@ uint32_t mcSuperNetCLCreate(MHandle memory, SuperNetDetector* detector, float ob
         record->net.gpu = &net;
         return QVX_OK;
     });
-    if (status != QVX_OK) mcSuperNetCLDestroy(memory, detector);
+    if (status != QVX_OK) destroySubjectNet(memory, detector);
     return status;
 }
 
-uint32_t mcSuperNetCLDestroy(MHandle memory, SuperNetDetector* detector) {
-    SuperNetCLRecord* record = detector->network;
+uint32_t destroySubjectNet(MHandle memory, SuperNetDetector* detector) {
+    SubjectNet* record = detector->network;
     if (!record) return QVX_OK;
     destroyDeviceNet(&record->net);
-    record->~SuperNetCLRecord();
+    record->~SubjectNet();
     MMemFree(memory, record);
     detector->network = nullptr;
     return QVX_OK;
 }
 
-uint32_t mcSuperNetCLForward(SuperNetCLRecord* record) {
+uint32_t runSubjectNet(SubjectNet* record) {
     McnnClRunRecord run = {};
     const auto describe = [](McnnClNetImage& image, const char* name, uint32_t type, int channels, int side,
                              void* data) {
@@ -134,11 +134,11 @@ uint32_t mcSuperNetCLForward(SuperNetCLRecord* record) {
         return QVX_FAILED;
     }
     for (const SubjectHead& head : record->heads)
-        mcSuperNetCLDecode(head, &record->candidates, record->objectnessThreshold);
+        readSubjectHead(head, &record->candidates, record->objectnessThreshold);
     return QVX_OK;
 }
 
-void mcSuperNetCLDecode(const SubjectHead& head, std::vector<SubjectCandidate>* candidates, float objectnessThreshold) {
+void readSubjectHead(const SubjectHead& head, std::vector<SubjectCandidate>* candidates, float objectnessThreshold) {
     const double least = -std::log(1. / objectnessThreshold - 1.);
     const int grid = head.grid;
     for (int a = 0; a < 3; ++a)
@@ -177,27 +177,19 @@ uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const I
     if (!detector || !image || !out || detector->memory != memory) return QVX_BAD_ARGUMENT;
     *out = {};
     if (!hasPlanes(*image)) return QVX_BAD_ARGUMENT;
-    const int run = ++detector->runCounter & 7;
-    detector->found = false;
-    detector->history[run] = 0;
     if (!isRightAngle(detector->turnCode)) return QVX_OK;
     return guarded([&]() -> uint32_t {
-        SuperNetCLRecord& network = *detector->network;
+        SubjectNet& network = *detector->network;
         uint32_t status =
-            mcSuperNetCLPrepareInput(detector->turnCode, image, &network.inputImage, detector->imageTransform);
+            fillSubjectNetInput(detector->turnCode, image, &network.inputImage, detector->imageTransform);
         if (status != QVX_OK) return status;
-        status = mcSuperNetCLForward(&network);
+        status = runSubjectNet(&network);
         keepMainSubjects(&network.candidates, network.overlapThreshold);
         for (const SubjectCandidate& found : network.candidates) {
             FaceRect box;
             if (!toPicture(found, detector->imageTransform, *image, &box)) continue;
             out->boxes[out->count] = box;
             std::memcpy(&out->values[out->count++], &found.score, sizeof found.score);
-        }
-        if (out->count > 0) {
-            detector->found = true;
-            detector->history[run] = 1;
-            detector->lastBox = out->boxes[0];
         }
         return status;
     });

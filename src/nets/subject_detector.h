@@ -25,7 +25,7 @@ struct SubjectHead {
     std::vector<float> output;
 };
 
-struct SuperNetCLRecord {
+struct SubjectNet {
     DeviceNet net;
     float objectnessThreshold, overlapThreshold;
     std::vector<uint8_t> pixels;  // the network's input
@@ -36,15 +36,9 @@ struct SuperNetCLRecord {
 
 struct SuperNetDetector {
     MHandle memory = nullptr;
-    SuperNetCLRecord* network = nullptr;
+    SubjectNet* network = nullptr;
     float imageTransform[6] = {};  // from network input to picture, in pixels
-    uint8_t turnCode = 3;  // 3 to 6, see superNetDetectorSetFlag
-
-    // Of the last run that found something, and of the last eight runs.
-    FaceRect lastBox = {};
-    bool found = false;
-    uint8_t history[8] = {};
-    uint8_t runCounter = 0;
+    uint8_t turnCode = 3;          // see superNetDetectorSetTurn
 };
 
 uint32_t superNetDetectorCreate(MHandle memory, SuperNetDetector** out);
@@ -52,7 +46,7 @@ uint32_t superNetDetectorCreate(MHandle memory, SuperNetDetector** out);
 uint32_t superNetDetectorDestroy(MHandle memory, SuperNetDetector** detector);
 // The clockwise turn that makes the picture upright: 3 none, 4 by 90, 6 by 180, 5 by 270 degrees. With any other
 // code a run finds nothing.
-uint32_t superNetDetectorSetFlag(SuperNetDetector* detector, uint8_t code);
+uint32_t superNetDetectorSetTurn(SuperNetDetector* detector, uint8_t code);
 // The boxes in picture pixels, best first, and their scores as the bits of a float. 0; 1 when the network failed; 2 for
 // a null argument or a foreign memory handle; 3 for a pixel format that can't be read. The fourth argument isn't read.
 uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const ImageDesc* image, const void*,
@@ -60,15 +54,15 @@ uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const I
 
 // ---- Steps of a run ----------------------------------------------------------------------------------------
 
-uint32_t mcSuperNetCLCreate(MHandle memory, SuperNetDetector* detector, float objectnessThreshold,
-                            float overlapThreshold);
-uint32_t mcSuperNetCLDestroy(MHandle memory, SuperNetDetector* detector);
+uint32_t createSubjectNet(MHandle memory, SuperNetDetector* detector, float objectnessThreshold,
+                          float overlapThreshold);
+uint32_t destroySubjectNet(MHandle memory, SuperNetDetector* detector);
 // Turns and shrinks the picture into the middle of a gray square; transformOut leads back.
-uint32_t mcSuperNetCLPrepareInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]);
+uint32_t fillSubjectNetInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]);
 // Runs the network on its input image and collects the candidates of all heads.
-uint32_t mcSuperNetCLForward(SuperNetCLRecord* record);
+uint32_t runSubjectNet(SubjectNet* net);
 // Adds what one head found, to at most 91 candidates.
-void mcSuperNetCLDecode(const SubjectHead& head, std::vector<SubjectCandidate>* candidates, float objectnessThreshold);
+void readSubjectHead(const SubjectHead& head, std::vector<SubjectCandidate>* candidates, float objectnessThreshold);
 // -1 when a is the better one, 1 when b is, else 0.
 int32_t superNetCompareScore(const SubjectCandidate& a, const SubjectCandidate& b);
 // Which candidates stay: the best of those that overlap, and none that is small. Sorted by score.

@@ -59,7 +59,7 @@ void superNetInvertAffine(const float m[6], float out[6]) {
     std::transform(inverse, inverse + 6, out, [](double v) { return float(v); });
 }
 
-uint32_t mcSuperNetCLPrepareInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]) {
+uint32_t fillSubjectNetInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]) {
     if (!isRgb24(dst->format)) return QVX_UNSUPPORTED;
     if (src->width < 1 || src->height < 1) return QVX_BAD_ARGUMENT;
     const bool isTurn = turnCode >= 3 && turnCode <= 6;

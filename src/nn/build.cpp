@@ -6,7 +6,7 @@
 #include "nn/layers/input_image.h"
 
 uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWords, int32_t inputCount,
-                     const SuperNetInpImgInf* inputs, PST_MCNNNET* out, uint32_t weightBytes) {
+                     const SuperNetInpImgInf* inputs, McnnNet** out, uint32_t weightBytes) {
     *out = nullptr;
     if (!proto || inputCount < 0 || (inputCount > 0 && !inputs)) return MCNN_BAD_DESCRIPTION;
     const char* failed = "mcCreateModelProto ERR %x \n";
@@ -31,17 +31,17 @@ uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWord
     return MCNN_OK;
 }
 
-void mcDestroyNet(PST_MCNNNET* net) {
+void mcDestroyNet(McnnNet** net) {
     delete *net;
     *net = nullptr;
 }
 
-PST_MCNNNETCL mcCreateNets(int32_t n, const SuperNetInf* descriptors) {
+McnnNet** mcCreateNets(int32_t n, const SuperNetInf* descriptors) {
     if (!descriptors) {
         mcnnLog("NULL == pstSuperNetInf \n");
         return nullptr;
     }
-    PST_MCNNNETCL handles = new (std::nothrow) PST_MCNNNET[std::max(n, 0)]();
+    McnnNet** handles = new (std::nothrow) McnnNet*[std::max(n, 0)]();
     if (!handles) {
         mcnnLog("malloc PST_MCNNNETCL buffer error!\n");
         return nullptr;
@@ -61,7 +61,7 @@ PST_MCNNNETCL mcCreateNets(int32_t n, const SuperNetInf* descriptors) {
     return handles;
 }
 
-void mcDestroyNets(int32_t n, PST_MCNNNETCL handles) {
+void mcDestroyNets(int32_t n, McnnNet** handles) {
     if (!handles) {
         mcnnLog("NULL == pstSuperNetCLInf \n");
         return;

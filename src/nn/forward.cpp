@@ -88,7 +88,7 @@ uint32_t mcForwardNet(int32_t inputCount, const McnnNetImage* inputs, int32_t th
 
 }  // namespace
 
-uint32_t mcForwardNets(PST_MCNNNETCL handles, int32_t n, McnnRunRecord* records) {
+uint32_t mcForwardNets(McnnNet** handles, int32_t n, McnnRunRecord* records) {
     if (!records) {
         mcnnLog("NULL == pstSuperNetInf \n");
         return MCNN_BAD_ARGUMENT;

@@ -1,7 +1,7 @@
 // Neural networks on the CPU: build one from its two blobs, run it on images, destroy it.
 //
 //     SuperNetInf network = {};                 describe the blobs and the inputs
-//     PST_MCNNNETCL nets = mcCreateNets(1, &network);
+//     McnnNet** nets = mcCreateNets(1, &network);
 //     McnnRunRecord run = {};                   name the images to read and to fill
 //     uint32_t status = mcForwardNets(nets, 1, &run);
 //     mcDestroyNets(1, nets);
@@ -99,8 +99,6 @@ using SuperNetCLInf = SuperNetDescriptor<32>;
 // ---- Networks ------------------------------------------------------------------
 
 struct McnnNet;
-using PST_MCNNNET = McnnNet*;
-using PST_MCNNNETCL = PST_MCNNNET*;  // as many networks as were asked for
 
 // Statuses of building and running. Layers add their own, all non-zero.
 enum McnnStatus : uint32_t {
@@ -115,13 +113,13 @@ enum McnnStatus : uint32_t {
 };
 
 // Builds n networks, or none: null. The blobs and everything the descriptors point to may go afterwards.
-PST_MCNNNETCL mcCreateNets(int32_t n, const SuperNetInf* descriptors);
-void mcDestroyNets(int32_t n, PST_MCNNNETCL handles);
+McnnNet** mcCreateNets(int32_t n, const SuperNetInf* descriptors);
+void mcDestroyNets(int32_t n, McnnNet** handles);
 
 // Runs network i with record i, and returns the statuses or-ed together: 0 when every run succeeded.
-uint32_t mcForwardNets(PST_MCNNNETCL handles, int32_t n, McnnRunRecord* records);
+uint32_t mcForwardNets(McnnNet** handles, int32_t n, McnnRunRecord* records);
 
 // The same for one network, with the status of what went wrong.
 uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWords, int32_t inputCount,
-                     const SuperNetInpImgInf* inputs, PST_MCNNNET* out, uint32_t weightBytes);
-void mcDestroyNet(PST_MCNNNET* net);
+                     const SuperNetInpImgInf* inputs, McnnNet** out, uint32_t weightBytes);
+void mcDestroyNet(McnnNet** net);

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "platform/box_mean.h"
-#include "platform/mcv/box_filter.h"
 #include "portrait/mask_resize.h"
 
 namespace {
@@ -36,26 +35,16 @@ uint32_t pmaskBoxFilter(MHandle memory, ParallelEngine* pool, const ImageDesc* s
     });
 }
 
-uint32_t pmaskBlurXY(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t rx, int32_t ry, int32_t useMcv) {
+uint32_t boxFilterTwice(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t radius, int32_t nextRadius) {
     if (!image || !image->plane[0]) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
-        if (useMcv) {
-            for (const int32_t radius : {rx, ry}) {
-                const size_t side = 2 * size_t(radius) + 1, width = size_t(image->width);
-                const Buffer<uint32_t> buffer((4 + 2 * side) * width / 4 + 1, memory);
-                const int32_t status = mcvBoxFilter(image->plane[0], image->plane[0], buffer.data(), uint32_t(side),
-                                                    uint32_t(width), uint32_t(image->height), image->pitch[0]);
-                if (status != 0) return uint32_t(status);
-            }
-            return QVX_OK;
-        }
         if (image->format != PIXFMT_GRAY) {
-            const uint32_t status = pmaskBoxFilter(memory, pool, image, image, rx);
-            return status != QVX_OK ? status : pmaskBoxFilter(memory, pool, image, image, ry);
+            const uint32_t status = pmaskBoxFilter(memory, pool, image, image, radius);
+            return status != QVX_OK ? status : pmaskBoxFilter(memory, pool, image, image, nextRadius);
         }
         ScratchMask between(memory, image->width, image->height);
-        const uint32_t status = boxMean(pool, *image, between.desc, rx);
-        return status != QVX_OK ? status : boxMean(pool, between.desc, *image, ry);
+        const uint32_t status = boxMean(pool, *image, between.desc, radius);
+        return status != QVX_OK ? status : boxMean(pool, between.desc, *image, nextRadius);
     });
 }
 
@@ -81,7 +70,6 @@ uint32_t checkAlike(const ImageDesc* a, const ImageDesc* b, const ImageDesc* out
     return alike ? QVX_OK : QVX_BAD_ARGUMENT;
 }
 
-uint32_t pmaskMinImages(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out, uint32_t flag) {
-    if (flag) return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t) { return std::max(p, q); });
-    return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t) { return std::min(p, q); });
+uint32_t largerOfMasks(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out) {
+    return combineMasks(pool, a, b, out, [](uint8_t p, uint8_t q, uint8_t) { return std::max(p, q); });
 }

@@ -10,8 +10,8 @@
 // Mean of the (2 * radius + 1) squared window, border pixels repeated. dst may be src. Of NV12 and NV21 only the luma
 // is filtered, and radii above 1 answer 3 after that.
 uint32_t pmaskBoxFilter(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst, int32_t radius);
-// Two box means in place, one after the other. useMcv: those of mcvBoxFilter, with its statuses.
-uint32_t pmaskBlurXY(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t rx, int32_t ry, int32_t useMcv);
+// Two of them in place, one after the other.
+uint32_t boxFilterTwice(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t radius, int32_t nextRadius);
 
 // Replaces each level by the table's, then by that of the second table, if there is one.
 uint32_t pmaskApplyLut(ImageDesc* image, const uint8_t table[256]);
@@ -41,5 +41,5 @@ uint32_t combineMasks(ParallelEngine* pool, const ImageDesc* a, const ImageDesc*
     return QVX_OK;
 }
 
-// The smaller of two pixels, or with a flag the larger one. The three may be the same image.
-uint32_t pmaskMinImages(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out, uint32_t flag);
+// The larger of two pixels.
+uint32_t largerOfMasks(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out);

@@ -306,7 +306,7 @@ uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint3
 
 uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientationCode,
                     const PortraitFaceInfo& faces, ImageDesc* mask) {
-    const PortraitNetParam net = {kPhotoPersonNet, mcGetClSegNetLoader()};
+    const PortraitNetParam net = {kPhotoPersonNet, loadPhotoPersonNet};
     uint32_t status = QVX_OK;
     if (!context) {
         PortraitMaskContext* made = nullptr;

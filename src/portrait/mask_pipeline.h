@@ -2,7 +2,7 @@
 // until its edges are those of the photograph.
 //
 //     PortraitMaskContext* context = nullptr;
-//     PortraitNetParam net = {kPhotoPersonNet, mcGetClSegNetLoader()};
+//     PortraitNetParam net = {kPhotoPersonNet, loadPhotoPersonNet};
 //     pmaskCreate(nullptr, &context);
 //     pmaskCreateNet(context, &net, nullptr);
 //     pmaskRunNet(context, photo, &net, orientationCode, &faces, nullptr);

@@ -24,8 +24,8 @@ int32_t shareOf(const ImageDesc& image, double share) {
 void growBackground(MHandle memory, ParallelEngine* pool, ImageDesc& image, int32_t rx, int32_t ry) {
     ScratchMask before(memory, image.width, image.height);
     check(pmaskCopyImage(&image, &before.desc));
-    check(pmaskBlurXY(memory, pool, &image, rx, ry, 0));
-    check(pmaskMinImages(pool, &before.desc, &image, &image, 1));
+    check(boxFilterTwice(memory, pool, &image, rx, ry));
+    check(largerOfMasks(pool, &before.desc, &image, &image));
 }
 
 uint32_t refineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
@@ -41,20 +41,20 @@ uint32_t refineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* input
             const ColourGuide colours(memory, *input);
             const int32_t s = int32_t(scaleShift), radius = (s + (1 << s) - 1) / s * s;
             tv::Mat full = matOf(*out);
-            tv_test::createFastGuidedFilter(matOf(colours.desc), matOf(*guide), radius, s, kEps)
+            tv::createEnlargingFilter(matOf(colours.desc), matOf(*guide), radius, s, kEps)
                 ->filter(matOf(*mask), full, -1);
         }
         if (mode >= 5) {
             ScratchMask before(memory, work.width, work.height);
             check(pmaskCopyImage(&work, &before.desc));
             check(pmaskApplyLutParallel(pool, &work, pmaskSCurveTable, pmaskSCurveTable));
-            check(pmaskMinImages(pool, &before.desc, &work, &work, 1));
+            check(largerOfMasks(pool, &before.desc, &work, &work));
             if (!flag) {
                 pmaskMedian(&work, std::max(shareOf(*input, 0.015) | 1, 7));
-                check(pmaskMinImages(pool, &before.desc, &work, &work, 1));
+                check(largerOfMasks(pool, &before.desc, &work, &work));
             }
         }
-        check(pmaskBlurXY(memory, pool, &work, rx, ry, 0));
+        check(boxFilterTwice(memory, pool, &work, rx, ry));
         check(pmaskApplyLutParallel(pool, &work, mode >= 5 ? pmaskBrightenTable : pmaskSCurveTable, pmaskSCurveTable));
         growBackground(memory, pool, work, rx, ry);
         if (flag)

@@ -21,7 +21,7 @@ struct Lines {
     int guide, radius, init, twoChannels;
 };
 constexpr Lines kPlainLines = {538, 0, 551, 940}, kFastLines = {1146, 1147, 551, 940},
-                kTestLines = {1152, 1153, 558, 946};
+                kEnlargingLines = {1152, 1153, 558, 946};
 
 cv::Mat headerOf(const Mat& m) { return cv::Mat(m.rows, m.cols, CV_MAKETYPE(m.depth(), 1), m.data, size_t(m.step)); }
 
@@ -192,11 +192,10 @@ Ptr<EdgeAwareFilter> createFastGuidedFilter(const Mat& guide, int radius, int sc
     return Ptr<EdgeAwareFilter>::make<ReducingFilter>(guide, small, radius / scale, scale, eps, kFastLines);
 }
 
-}  // namespace tv
-
-tv::Ptr<tv::EdgeAwareFilter> tv_test::createFastGuidedFilter(const tv::Mat& guide, const tv::Mat& lowGuide, int radius,
-                                                             int scale, double eps) {
-    tv::requireGuide(guide, tv::kTestLines);
-    tv::require(scale != 0 && radius % scale == 0, tv::kTestLines.radius, "radius % scale == 0");
-    return tv::Ptr<EdgeAwareFilter>::make<tv::EnlargingFilter>(guide, lowGuide, radius / scale, eps, tv::kTestLines);
+Ptr<EdgeAwareFilter> createEnlargingFilter(const Mat& guide, const Mat& lowGuide, int radius, int scale, double eps) {
+    requireGuide(guide, kEnlargingLines);
+    require(scale != 0 && radius % scale == 0, kEnlargingLines.radius, "radius % scale == 0");
+    return Ptr<EdgeAwareFilter>::make<EnlargingFilter>(guide, lowGuide, radius / scale, eps, kEnlargingLines);
 }
+
+}  // namespace tv

@@ -22,16 +22,7 @@ public:
 Ptr<EdgeAwareFilter> createGuidedFilter(const Mat& guide, int radius, double eps);
 // Fits on guide and source reduced by scale, of which the radius is a multiple.
 Ptr<EdgeAwareFilter> createFastGuidedFilter(const Mat& guide, int radius, int scale, double eps);
+// Enlarges sources of the small guide's size; dst has the guide's size already. scale only divides the radius.
+Ptr<EdgeAwareFilter> createEnlargingFilter(const Mat& guide, const Mat& lowGuide, int radius, int scale, double eps);
 
 }  // namespace tv
-
-// Enlarges: takes sources of the small guide's size, and fills a dst of the guide's size.
-namespace tv_test {
-
-using tv::EdgeAwareFilter;
-
-// scale only divides the radius.
-tv::Ptr<EdgeAwareFilter> createFastGuidedFilter(const tv::Mat& guide, const tv::Mat& lowGuide, int radius, int scale,
-                                                double eps);
-
-}  // namespace tv_test

@@ -21,7 +21,7 @@ uint32_t estimate(VideoEngine* engine) {
 
     DepthMap& map = engine->back;
     const ImageDesc* disparity = kxDepthGetDisparityImage(estimator);
-    map.spread = kxDepthCheckDisparitySpread(estimator, engine->launchFocusX, engine->launchFocusY);
+    map.isFlat = !kxDepthVaries(estimator);
     int32_t low, high;
     bkvdHistPercentileRange(disparity, &low, &high, kClipped);
     float stretch = 1.0f;

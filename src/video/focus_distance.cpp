@@ -163,7 +163,7 @@ float bkvdDistMeasureAtEdges(FocusDistContext* context, DistPoint point) {
     return context->depthScale / disparity;
 }
 
-float bkvdDistEstimate(FocusDistContext* context, DistPoint point) {
+float bkvdDistMean(FocusDistContext* context, DistPoint point) {
     if (!context) return -5;
     const float fx = context->working[0], fy = context->working[1];
     if (!(fx >= kSmallestFocal) || !(std::abs(fx - fy) / (fx + fy) <= 0.1f)) return -2;
@@ -187,7 +187,5 @@ float bkvdDistEstimate(FocusDistContext* context, DistPoint point) {
         sum += context->distances[i] * context->confidences[i];
         weights += context->confidences[i];
     }
-    if (!(weights > 0)) return -1;
-    const float mean = sum / weights;
-    return mean > 0 ? std::floor(mean) + std::min(context->latestConfidence, 0.99f) : mean;
+    return weights > 0 ? sum / weights : -1;
 }

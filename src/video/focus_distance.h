@@ -1,7 +1,7 @@
 // How far away the subject is: compares a small patch around the focus point between the two views of a video frame,
 // and averages the last frames.
 //
-//     bkvdDistCreate -> bkvdDistSetCameraInfo -> for each frame: bkvdDistPrepareFrame, bkvdDistEstimate
+//     bkvdDistCreate -> bkvdDistSetCameraInfo -> for each frame: bkvdDistPrepareFrame, bkvdDistMean
 #pragma once
 
 #include <cstdint>
@@ -55,7 +55,7 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
 // when they disagree. Not finite when both views show the point at one place. Its confidence is left in the context.
 float bkvdDistMeasureAtEdges(FocusDistContext* context, DistPoint point);
 
-// The distance at a point of the main frame, in tenths of the calibration's unit (so centimetres for millimetres): the
-// integer part averages the last 30 frames, the fraction is the newest measurement's confidence. Below 0 there is none:
-// -1 nothing to compare yet, -2 unusable focal lengths, -3 no frame pair, -4 a point outside, -5 no context.
-float bkvdDistEstimate(FocusDistContext* context, DistPoint point);
+// The distance at a point of the main frame, averaged over the last 30 frames, in tenths of the calibration's unit (so
+// centimetres for millimetres). Below 0 there is none: -1 nothing to compare yet, -2 unusable focal lengths, -3 no
+// frame pair, -4 a point outside, -5 no context.
+float bkvdDistMean(FocusDistContext* context, DistPoint point);

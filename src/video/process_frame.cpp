@@ -55,7 +55,7 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     engine->mapToHalf = {};
     engine->frontValid = engine->frontOutdated = engine->newMapReady = false;
     engine->blurredFrames = engine->calmFrames = 0;
-    engine->front.spread = -1;
+    engine->front.isFlat = false;
     engine->depthState = engine->lastJobResult = QVX_OK;
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
                                           camera.calibrated ? &camera.caliRecord : nullptr));
@@ -128,8 +128,6 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, 
     engine->back.focusY = engine->startFocusY;
     engine->startFocusX = frame.focusX;
     engine->startFocusY = frame.focusY;
-    engine->launchFocusX = frame.focusX;
-    engine->launchFocusY = frame.focusY;
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
     engine->jobDone.store(false, std::memory_order_relaxed);
@@ -259,6 +257,6 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
     // Whatever went wrong, the viewer gets a picture.
     if (status != QVX_OK) bkvdCopyImage(engine->stripePool.get(), dst, main);
     if (engine->depthState == 2) return QVX_VIDEO_NO_MATCH;  // the estimator couldn't rectify the views
-    if (engine->front.spread == 0) return QVX_VIDEO_NO_DEPTH;
+    if (engine->front.isFlat) return QVX_VIDEO_NO_DEPTH;
     return status != QVX_OK ? status : engine->depthState;
 }

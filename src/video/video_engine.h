@@ -45,7 +45,7 @@ struct DepthMap {
     VideoImage image;             // stretched to 64 .. 192
     int32_t low = 0, high = 0;    // its range without the outermost half percent
     int32_t radiusScale = 0;      // blur radius that the whole range stands for
-    int32_t spread = -1;          // 0: everything is equally far away
+    bool isFlat = false;          // everything is equally far away
     int32_t focusX = 0, focusY = 0;  // where the subject was when the map was taken
 };
 
@@ -85,12 +85,11 @@ struct VideoEngine {
     float mapScale = 0;      // frame width / width of the estimator's maps
     ResizeTables mapToHalf;  // empty when the blur map is exactly half of the half-size frame
 
-    // ---- The depth job. A frame fills in the pair and its focus, and starts it. Until it's done, the estimator and
-    // all that stands here are the job's: it writes the back map and its result. ----
+    // ---- The depth job. A frame fills in the pair and starts it. Until it's done, the estimator and all that stands
+    // here are the job's: it writes the back map and its result. ----
     int32_t jobId = -1;  // -1: none to wait for
     std::atomic<bool> jobDone{true};
     VideoImage jobMain, jobAux;
-    int32_t launchFocusX = 0, launchFocusY = 0;
     DepthMap back;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back

@@ -80,9 +80,7 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     cv::Mat input, mask;
     turn(cv::Mat(kSide, kSide, CV_8UC3, const_cast<uint8_t*>(job.networkImage.data())), face, false, &input);
     std::vector<float> scores(size_t(kSide) * kSide * 2);
-    if (netRunnerRunVideo(ctx.networkHandle, input.data, kSide * 3, scores.data(), kSide) !=
-        QVX_OK)
-        return false;
+    if (netRunnerRunForScores(ctx.networkHandle, input.data, scores.data()) != QVX_OK) return false;
     cv::Mat_<uint8_t> answer(kSide, kSide);
     const float *background = scores.data(), *person = background + size_t(kSide) * kSide;
     for (int i = 0; i < kSide * kSide; ++i) answer.data[i] = background[i] <= person[i] ? kNearValue : kFarValue;

@@ -29,7 +29,7 @@ KxVector3f fitRows(const std::vector<cv::Point2d>& m0, const std::vector<cv::Poi
 
 }  // namespace
 
-std::vector<uint8_t> FMatrix_RANSAC_3_Point(const std::vector<cv::Point2d>& m0, const std::vector<cv::Point2d>& m1) {
+std::vector<uint8_t> kxFindRowInliers(const std::vector<cv::Point2d>& m0, const std::vector<cv::Point2d>& m1) {
     const int n = static_cast<int>(m0.size()), target = 2 * n / 3;
     std::vector<uint8_t> best(n, 0), inlier(n);
     int most = 0;

@@ -131,7 +131,7 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         mainPoints.emplace_back(m.x1, m.y1);
         auxPoints.emplace_back(m.x2, m.y2);
     }
-    const std::vector<uint8_t> inlier = FMatrix_RANSAC_3_Point(mainPoints, auxPoints);
+    const std::vector<uint8_t> inlier = kxFindRowInliers(mainPoints, auxPoints);
 
     const float measured = verticalScale(matches, inlier, H);
     const float scale = measured == 0 || (measured > 0.999f && measured < 1.001f) ? 1.0f : measured;

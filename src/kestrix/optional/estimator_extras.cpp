@@ -57,7 +57,7 @@ void kxJointSmoothMap(uint8_t* out, const uint8_t* ref, const uint8_t* values, c
 
 int32_t kxDepthRefineOnly(KxDepthContext* ctx) {
     kxDomainTransformFilter(nullptr, ctx->jobMap.data(), ctx->jobWidth, ctx->jobHeight, 2, nullptr, 60.0f, 30.0f);
-    kxDepthPostProcess(ctx);
+    kxWarpMapToFrame(ctx);
     return 0;
 }
 

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <vector>
 
-#include "portrait/mask_filters.h"
 #include "portrait/mask_resize.h"
 #include "portrait/optional/blobs.h"
+#include "portrait/optional/mask_arithmetic.h"
 #include "portrait/optional/mask_tools.h"
 #include "portrait/stage.h"
 

@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "platform/flood_fill.h"
-#include "portrait/mask_filters.h"
 #include "portrait/mask_refine.h"
 #include "portrait/mask_resize.h"
 #include "portrait/optional/bilateral_mask.h"

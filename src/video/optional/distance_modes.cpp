@@ -1,6 +1,7 @@
 // Colour patches are three gray ones below one another, so that the gray search serves them too.
 #include "video/optional/distance_modes.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "video/census_match.h"
@@ -16,6 +17,11 @@ void append(const DistPatch& channel, DistPatch* patch) {
 }
 
 }  // namespace
+
+float bkvdDistEstimate(FocusDistContext* context, DistPoint point) {
+    const float mean = bkvdDistMean(context, point);
+    return mean > 0 ? std::floor(mean) + std::min(context->latestConfidence, 0.99f) : mean;
+}
 
 float bkvdDistCombine(FocusDistContext* context, DistPoint point, uint32_t mode) {
     float distance = -1;

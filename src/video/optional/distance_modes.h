@@ -3,8 +3,11 @@
 
 #include "video/focus_distance.h"
 
+// bkvdDistMean in whole units, with the newest measurement's confidence as the fraction.
+float bkvdDistEstimate(FocusDistContext* context, DistPoint point);
+
 // The distance at a point of the prepared main frame from this frame alone; -1: none. Mode 1 measures at two edges near
-// the point, as bkvdDistEstimate does, mode 0 at the point itself; others measure nothing.
+// the point, as bkvdDistMean does, mode 0 at the point itself; others measure nothing.
 float bkvdDistCombine(FocusDistContext* context, DistPoint point, uint32_t mode);
 
 // Samples the patches of each level in colour. A patch holds its blue, green and red picture below one another. False,

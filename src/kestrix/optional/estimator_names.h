@@ -1,0 +1,10 @@
+// Further names for steps of the estimator.
+#pragma once
+
+#include "kestrix/epipolar_rectify/row_model.h"
+#include "kestrix/estimator.h"
+#include "kestrix/map_warp.h"
+
+inline constexpr auto& FMatrix_RANSAC_3_Point = kxFindRowInliers;
+inline constexpr auto& kxDepthPostProcess = kxWarpMapToFrame;
+inline int32_t kxDepthCheckDisparitySpread(const KxDepthContext* ctx, int32_t, int32_t) { return kxDepthVaries(ctx); }
