@@ -268,7 +268,7 @@ TEST_F(TwoPlanes, KeepTheOldMapWhenTheRangeIsNoRange) {
 
 TEST_F(TwoPlanes, AreMatchedWhenTheNetworkFails) {
     NetRunner broken;
-    ctx.networkHandle = &broken;
+    ctx.personNet = &broken;
     ctx.mainWidth = kWidth;
     ctx.mainHeight = kHeight;
     std::vector<uint8_t> frame(kWidth * kHeight * 3, 90);
@@ -312,7 +312,7 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
     for (const Case& c : {Case{2, 120, 119, &main, true}, {2, 120, 120, &main, false}, {0, 9, 9, &main, false},
                           {-1, 9, 9, &main, false}, {2, 9, 9, &tiny, false}}) {
         KxDepthContext ctx;
-        ctx.networkHandle = &runner;
+        ctx.personNet = &runner;
         ctx.mainWidth = 400;
         ctx.mainHeight = 300;
         ctx.faceCount = c.count;
@@ -332,10 +332,10 @@ TEST(KestrixJobFaces, NetworkSeesWhatIsMatched) {
     const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {frame.data()}, {3 * kWidth}};
     NetRunner runner;
     KxDepthContext ctx;
-    ctx.networkHandle = &runner;
+    ctx.personNet = &runner;
     ctx.mainWidth = kWidth, ctx.mainHeight = kHeight;
     ctx.jobWidth = 200, ctx.jobHeight = 150;
-    ctx.rescaleFlag = 1;
+    ctx.hasOwnShape = true;
     ctx.faceCount = 1;
     for (int i = 0; i < 200 * 150; ++i) {
         ctx.mainJobX.push_back(float(kWidth - 2 * (i % 200)));
@@ -362,7 +362,7 @@ TEST(KestrixJobFaces, NetworkSeesTheSameColoursInEveryFormat) {
           {PIXFMT_NV21, kSize, kSize, {luma.data(), vu.data()}, {kSize, kSize}},
           {PIXFMT_YV12, kSize, kSize, {luma.data(), v.data(), u.data()}, {kSize, kSize / 2, kSize / 2}}}) {
         KxDepthContext ctx;
-        ctx.networkHandle = &runner;
+        ctx.personNet = &runner;
         ctx.mainWidth = ctx.mainHeight = kSize;
         ctx.faceCount = 1;
         kxPrepareJobFaces(&ctx, &frame);
@@ -409,7 +409,7 @@ TEST(KestrixNetworkDepth, PersonStandsOnASlope) {
         setUpJob(&ctx, kSize, kSize, 0, 16);
         std::copy(frame.begin(), frame.end(), ctx.mainWorkColourPixels.begin());
         ctx.mainWidth = ctx.mainHeight = kSize;
-        ctx.networkHandle = runner;
+        ctx.personNet = runner;
         ctx.faceCount = 1;
         ctx.faces[0] = {130, 70, 170, 110};
         ctx.faceValues[0] = c.face;

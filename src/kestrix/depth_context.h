@@ -44,7 +44,14 @@ struct KxJobInput {
     int32_t faceCount = 0;
 };
 
-struct KxDepthContext {
+// What brings the two views row to row, and where to search then.
+struct KxRectification {
+    KxMatrix3 mainHomography = KxMatrix3::Zero(), auxHomography = KxMatrix3::Zero();  // rectified to job pixels
+    int32_t disparityMin = 0, disparityMax = 0;
+    float auxScale = 1;  // of the second view relative to the main one
+};
+
+struct KxDepthContext : KxRectification {
     uint32_t mode = 0;  // 0: rectify once and keep it. 1: every frame, with larger maps
 
     // ---- Sizes ----
@@ -52,7 +59,7 @@ struct KxDepthContext {
     int32_t workWidth = 0, workHeight = 0;
     int32_t rectifiedWidth = 0, rectifiedHeight = 0;
     int32_t jobWidth = 0, jobHeight = 0;
-    int32_t rescaleFlag = 0;  // 1: the rectified view has a size and a shape of its own, and its map is warped back
+    bool hasOwnShape = false;  // the rectified view has a size and a shape of its own, and its map is warped back
 
     // ---- The job ----
     std::atomic<uint32_t> jobFinished{1};  // 0 while a job runs; the worker's last write
@@ -65,7 +72,7 @@ struct KxDepthContext {
     std::vector<uint8_t> previousBlockMap, previousBlockColour;
     bool previousBlocksSeeded = false;
     std::shared_ptr<KxWorkerScratch> workerScratch;
-    NetRunner* networkHandle = nullptr;  // runner of the segmentation network; null: always match
+    NetRunner* personNet = nullptr;  // null: always match
 
     // ---- Fixed while a job runs ----
     int32_t blockWidth = 2, blockHeight = 2;            // a cell of the matching grid, job pixels
@@ -83,17 +90,9 @@ struct KxDepthContext {
     std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled
 
     uint64_t rectifyFlag = 1;  // 1: the next frame measures the rectification
-    KxMatrix3 mainHomography = KxMatrix3::Zero(), auxHomography = KxMatrix3::Zero();  // rectified to job pixels
-    int32_t disparityMin = 0, disparityMax = 0;
-    float auxScale = 1;  // of the second view relative to the main one
-
-    // The best rectification so far.
-    struct Kept {
+    struct Kept : KxRectification {
         float score = 100000.0f;  // pixels; rises with age
-        KxMatrix3 mainHomography = KxMatrix3::Identity(), auxHomography = KxMatrix3::Identity();
-        int32_t disparityMin = -20, disparityMax = 20;
-        float auxScale = 1;
-    } kept;
+    } kept;                       // the best one so far
 
     // ---- Frames and the map that is carried along. Positions: accumulated picture shift, job pixels ----
     ImageDesc *mainInput = nullptr, *auxInput = nullptr;  // only during kxDepthProcess

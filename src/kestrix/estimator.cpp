@@ -54,7 +54,7 @@ void allocatePlanes(KxDepthContext* ctx) {
     for (auto* map : {&ctx->mainBaseX, &ctx->mainBaseY, &ctx->auxBaseX, &ctx->auxBaseY, &ctx->mainJobX, &ctx->mainJobY,
                       &ctx->auxJobX, &ctx->auxJobY})
         map->assign(rectified, 0.0f);
-    for (auto* map : {&ctx->warpX, &ctx->warpY}) map->assign(ctx->rescaleFlag ? work : 0, 0.0f);
+    for (auto* map : {&ctx->warpX, &ctx->warpY}) map->assign(ctx->hasOwnShape ? work : 0, 0.0f);
     for (auto* plane : {&ctx->mainJobPlane, &ctx->auxJobPlane, &ctx->jobMap, &ctx->mapFrameMap, &ctx->carriedMap,
                         &ctx->mapFrameLuma, &ctx->launchLuma, &ctx->luma, &ctx->previousBlockMap})
         plane->assign(rectified, 200);
@@ -91,7 +91,7 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
     const bool tables = ctx->distortionFlag == 1;
     RectifyResult result = {};
     ctx->rectifiedDegrees = 0;
-    if (!ctx->rescaleFlag) {  // all valid
+    if (!ctx->hasOwnShape) {  // all valid
         tables ? caliRectifyMapsDist(args, &result) : caliRectifyMapsPlain(args, &result);
         return;
     }
@@ -122,14 +122,14 @@ KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHei
         return nullptr;
     }
     // Without the network every job matches.
-    netRunnerCreate(nullptr, kVideoPersonNet, loadVideoPersonNet, &ctx->networkHandle);
+    netRunnerCreate(nullptr, kVideoPersonNet, loadVideoPersonNet, &ctx->personNet);
     return ctx;
 }
 
 void kxDepthDestroy(KxDepthContext** ctx) {
     if (!ctx || !*ctx) return;
     kxDepthWaitForJob(*ctx);
-    netRunnerDestroy(&(*ctx)->networkHandle);
+    netRunnerDestroy(&(*ctx)->personNet);
     delete *ctx;
     *ctx = nullptr;
 }
@@ -162,10 +162,10 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
         ctx->rectifiedWidth = static_cast<int32_t>(width);
         ctx->rectifiedHeight = static_cast<int32_t>(height);
         // Of a curved view the map has to be bent back, however alike the sizes are.
-        ctx->rescaleFlag = usable && (ctx->distortionFlag == 1 || !isStraight(calib) ||
+        ctx->hasOwnShape = usable && (ctx->distortionFlag == 1 || !isStraight(calib) ||
                                       std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
                                       std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
-        if (!ctx->rescaleFlag) {
+        if (!ctx->hasOwnShape) {
             ctx->rectifiedWidth = ctx->workWidth;
             ctx->rectifiedHeight = ctx->workHeight;
         }

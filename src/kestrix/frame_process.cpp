@@ -13,6 +13,19 @@
 #include "kestrix/remap_frame.h"
 #include "kestrix/remap_tables.h"
 
+void kxDepthWaitForJob(KxDepthContext* ctx) {
+    if (ctx->taskId >= 0) parallelEngineWaitTask(ctx->pool.get(), static_cast<uint32_t>(ctx->taskId));
+    ctx->taskId = -1;
+}
+
+void kxDepthPrepareStrides(KxDepthContext* ctx) {
+    const uint32_t format = ctx->mainInput->format;
+    const bool kept = isRgb24(format) || format == PIXFMT_GRAY;
+    ImageDesc& image = ctx->mainWorkColour;
+    image.format = kept ? format : uint32_t(PIXFMT_YUV24);
+    image.pitch[0] = (format == PIXFMT_GRAY ? 1 : 3) * image.width;
+}
+
 namespace {
 
 constexpr uint8_t kNoDepth = 200;
@@ -22,8 +35,8 @@ constexpr int kFewestDisparities = 16;
 bool setSearchRange(KxDepthContext* ctx) {
     int low = ctx->disparityMin, high = ctx->disparityMax;
     if (ctx->mode == 0) {
-        high -= 18;
-        low += 18;
+        high -= kKxRangeRoom;
+        low += kKxRangeRoom;
         const int extra = (high - low) / 3 + 5;
         high += extra;
         low -= extra;
@@ -38,18 +51,18 @@ bool setSearchRange(KxDepthContext* ctx) {
 bool rectify(KxDepthContext* ctx) {
     const int width = ctx->rectifiedWidth, height = ctx->rectifiedHeight;
     std::vector<uint8_t> mainView(size_t(width) * height), auxView(mainView.size());
-    kxRemapPlane(ctx->mainInput, mainView.data(), width, height, ctx->mainBaseX.data(), ctx->mainBaseY.data(), 1,
-                 nullptr);
-    kxRemapPlane(ctx->auxInput, auxView.data(), width, height, ctx->auxBaseX.data(), ctx->auxBaseY.data(), 1, nullptr);
+    kxRemapPlane(ctx->mainInput, mainView.data(), width, height, ctx->mainBaseX.data(), ctx->mainBaseY.data());
+    kxRemapPlane(ctx->auxInput, auxView.data(), width, height, ctx->auxBaseX.data(), ctx->auxBaseY.data());
     if (!kxComputeRectification(ctx, mainView.data(), auxView.data())) return false;
     if (ctx->mode == 1) ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
 
-    kxBuildRectifyMaps(ctx->mainBaseX.data(), ctx->mainBaseY.data(), ctx->mainJobX.data(), ctx->mainJobY.data(), width,
-                       height, ctx->jobWidth, ctx->jobHeight, &ctx->mainHomography, ctx->quarterTurns, 1, 1, 1, 1);
-    const float auxScale = 1 / ctx->auxScale;
-    kxBuildRectifyMaps(ctx->auxBaseX.data(), ctx->auxBaseY.data(), ctx->auxJobX.data(), ctx->auxJobY.data(), width,
-                       height, ctx->jobWidth, ctx->jobHeight, &ctx->auxHomography, ctx->quarterTurns, 1, 1, auxScale,
-                       auxScale);
+    using Table = std::vector<float>;
+    auto build = [&](const Table& baseX, const Table& baseY, Table& jobX, Table& jobY, KxMatrix3* H, float scale) {
+        kxBuildRectifyMaps(baseX.data(), baseY.data(), jobX.data(), jobY.data(), width, height, ctx->jobWidth,
+                           ctx->jobHeight, H, ctx->quarterTurns, 1, 1, scale, scale);
+    };
+    build(ctx->mainBaseX, ctx->mainBaseY, ctx->mainJobX, ctx->mainJobY, &ctx->mainHomography, 1);
+    build(ctx->auxBaseX, ctx->auxBaseY, ctx->auxJobX, ctx->auxJobY, &ctx->auxHomography, 1 / ctx->auxScale);
     if (setSearchRange(ctx) || ctx->mode != 0) return true;
     ctx->rectifyFlag = 1;
     return false;
@@ -57,13 +70,11 @@ bool rectify(KxDepthContext* ctx) {
 
 // Copies for the next job all that it reads.
 void prepareJob(KxDepthContext* ctx) {
-    const int width = ctx->jobWidth, height = ctx->jobHeight;
     kxDepthPrepareStrides(ctx);
-    kxRemapImage(ctx->mainInput, &ctx->mainWorkColour, ctx->mainJobX.data(), ctx->mainJobY.data(), 1);
-    ctx->mainJobPlane = ctx->luma;
-    kxRemapPlane(ctx->auxInput, ctx->auxJobPlane.data(), width, height, ctx->auxJobX.data(), ctx->auxJobY.data(), 1,
-                 nullptr);
-    ctx->launchLuma = ctx->luma;
+    kxRemapImage(ctx->mainInput, &ctx->mainWorkColour, ctx->mainJobX.data(), ctx->mainJobY.data());
+    kxRemapPlane(ctx->auxInput, ctx->auxJobPlane.data(), ctx->jobWidth, ctx->jobHeight, ctx->auxJobX.data(),
+                 ctx->auxJobY.data());
+    ctx->mainJobPlane = ctx->launchLuma = ctx->luma;
 
     KxJobInput& job = ctx->job;
     job.disparityMin = ctx->disparityMin;
@@ -138,7 +149,7 @@ int32_t process(KxDepthContext* ctx, uint32_t flags) {
     if ((flags == 0 || flags == 0x10) && ctx->rectifyFlag == 1 && !rectify(ctx)) return 2;
 
     kxRemapPlane(ctx->mainInput, ctx->luma.data(), ctx->jobWidth, ctx->jobHeight, ctx->mainJobX.data(),
-                 ctx->mainJobY.data(), 1, nullptr);
+                 ctx->mainJobY.data());
     if (ctx->firstFrame)
         firstMap(ctx);
     else
@@ -148,19 +159,6 @@ int32_t process(KxDepthContext* ctx, uint32_t flags) {
 }
 
 }  // namespace
-
-void kxDepthWaitForJob(KxDepthContext* ctx) {
-    if (ctx->taskId >= 0) parallelEngineWaitTask(ctx->pool.get(), static_cast<uint32_t>(ctx->taskId));
-    ctx->taskId = -1;
-}
-
-void kxDepthPrepareStrides(KxDepthContext* ctx) {
-    const uint32_t format = ctx->mainInput->format;
-    const bool kept = isRgb24(format) || format == PIXFMT_GRAY;
-    ImageDesc& image = ctx->mainWorkColour;
-    image.format = kept ? format : uint32_t(PIXFMT_YUV24);
-    image.pitch[0] = (format == PIXFMT_GRAY ? 1 : 3) * image.width;
-}
 
 int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float) {
     if (!ctx || !main || !aux || main->format != aux->format || !kxCanRemap(main->format)) return 1;

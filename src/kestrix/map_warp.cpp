@@ -22,7 +22,7 @@ void kxWarpMapToFrame(KxDepthContext* ctx) {
     const int width = ctx->jobWidth, height = ctx->jobHeight;
     const uint8_t* map = ctx->carriedMap.data();
     ImageDesc& out = ctx->disparityImage;
-    if (!ctx->rescaleFlag) {
+    if (!ctx->hasOwnShape) {
         kxWarpPlane(map, width, width, height, out.plane[0], out.pitch[0], out.width, out.height, ctx->mainHomography);
         return;
     }

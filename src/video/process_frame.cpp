@@ -93,7 +93,7 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
 
 // A requested restart waits until no job is left; that frame then neither collects nor starts one.
 void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
-    const bool refreshBegins = engine->previous.refresh == 0 && frame.refresh == 1;
+    const bool refreshBegins = engine->previousRefresh == 0 && frame.refresh == 1;
     if (!refreshBegins && !engine->restartRequested) return;
     if (engine->jobId >= 0) {
         frame.refresh = 0;
@@ -124,10 +124,8 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, 
     luma.format = PIXFMT_GRAY;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobAux.desc, &luma);
     // The map that this job brings shows what the one before it was started with.
-    engine->back.focusX = engine->startFocusX;
-    engine->back.focusY = engine->startFocusY;
-    engine->startFocusX = frame.focusX;
-    engine->startFocusY = frame.focusY;
+    engine->back.focus = engine->startFocus;
+    engine->startFocus = {frame.focusX, frame.focusY};
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
     engine->jobDone.store(false, std::memory_order_relaxed);
@@ -176,9 +174,9 @@ RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const 
     const DepthMap& map = engine->front;
     // A point that follows the subject runs ahead of the map: the subject's depth stands where it was back then.
     auto near = [main](int a, int b) { return std::abs(int64_t(a) - b) <= main->width / 10; };
-    const bool follows = frame.refresh != 0 && near(frame.focusX, map.focusX) && near(frame.focusY, map.focusY);
-    const int x = follows ? map.focusX : frame.focusX, y = follows ? map.focusY : frame.focusY;
-    return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, x, y, engine->mapScale)));
+    const bool follows = frame.refresh != 0 && near(frame.focusX, map.focus.x) && near(frame.focusY, map.focus.y);
+    const cv::Point at = follows ? map.focus : cv::Point(frame.focusX, frame.focusY);
+    return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, at.x, at.y, engine->mapScale)));
 }
 
 // Fills halfBlurMap, no further than step from the last frame's. Ends with this frame's map as the previous one.
@@ -246,11 +244,11 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             endJob(engine);
             const uint32_t status = setUp(engine, main, aux);
             if (status != QVX_OK) return status;
-            engine->previous.refresh = frame.refresh;
+            engine->previousRefresh = frame.refresh;
         }
         updateDepth(engine, main, aux, frame);
         if (hasChosen(main->width, frame, &engine->choice)) engine->calmFrames = 0;
-        engine->previous = frame;
+        engine->previousRefresh = frame.refresh;
         render(engine, main, dst, frame);
         return QVX_OK;
     });

@@ -46,7 +46,7 @@ struct DepthMap {
     int32_t low = 0, high = 0;    // its range without the outermost half percent
     int32_t radiusScale = 0;      // blur radius that the whole range stands for
     bool isFlat = false;          // everything is equally far away
-    int32_t focusX = 0, focusY = 0;  // where the subject was when the map was taken
+    cv::Point focus;              // where the subject was when the map was taken
 };
 
 // How the blur looks and how it follows the depth. No exported call changes these: films use them as they stand here.
@@ -93,7 +93,7 @@ struct VideoEngine {
     DepthMap back;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
-    int32_t startFocusX = 0, startFocusY = 0;  // of the frame that started the last job
+    cv::Point startFocus;      // of the frame that started the last job
 
     // ---- What frames took over from the last job that they collected ----
     DepthMap front;
@@ -102,7 +102,7 @@ struct VideoEngine {
     uint32_t depthState = QVX_OK;
 
     // ---- What a frame leaves for the next one ----
-    VideoFrameParams previous = {};
+    uint64_t previousRefresh = 0;
     VideoImage previousBlurMap;
     VideoImage refocusedLuma;       // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
     int32_t blurredFrames = 0;      // how far the blur has set in

@@ -58,13 +58,13 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
     job.faceCount = 0;
     job.networkImage.clear();
     const int count = std::min(ctx->faceCount, kKxMaxFaces);
-    if (!ctx->networkHandle || count < 1 || !areAllSmall(ctx->faces, count)) return;
+    if (!ctx->personNet || count < 1 || !areAllSmall(ctx->faces, count)) return;
     guarded([&]() -> uint32_t {
         std::vector<uint8_t> pixels(size_t(kSide) * kSide * 3);
         const ImageDesc image = {PIXFMT_RGB24, kSide, kSide, {pixels.data()}, {kSide * 3}};
         if (!kxResizeToRgb(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide))
             return QVX_UNSUPPORTED;
-        if (ctx->rescaleFlag) rectify(*ctx, pixels);
+        if (ctx->hasOwnShape) rectify(*ctx, pixels);
         std::copy_n(ctx->faces, count, job.faces);
         std::copy_n(ctx->faceValues, count, job.faceValues);
         job.faceCount = count;
@@ -75,12 +75,12 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
 
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight) {
     const KxJobInput& job = ctx.job;
-    if (job.networkImage.size() != size_t(kSide) * kSide * 3 || job.faceCount < 1 || !ctx.networkHandle) return false;
+    if (job.networkImage.size() != size_t(kSide) * kSide * 3 || job.faceCount < 1 || !ctx.personNet) return false;
     const int face = job.faceValues[0];
     cv::Mat input, mask;
     turn(cv::Mat(kSide, kSide, CV_8UC3, const_cast<uint8_t*>(job.networkImage.data())), face, false, &input);
     std::vector<float> scores(size_t(kSide) * kSide * 2);
-    if (netRunnerRunForScores(ctx.networkHandle, input.data, scores.data()) != QVX_OK) return false;
+    if (netRunnerRunForScores(ctx.personNet, input.data, scores.data()) != QVX_OK) return false;
     cv::Mat_<uint8_t> answer(kSide, kSide);
     const float *background = scores.data(), *person = background + size_t(kSide) * kSide;
     for (int i = 0; i < kSide * kSide; ++i) answer.data[i] = background[i] <= person[i] ? kNearValue : kFarValue;

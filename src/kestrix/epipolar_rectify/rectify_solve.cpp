@@ -11,6 +11,12 @@ namespace {
 constexpr int kIterations = 100;
 constexpr double kTolerance = 0.1;  // pixels
 
+// Whether a step turns a view far, and much further than it was turned.
+bool turnsFar(const VecD& trial, const VecD& p) {
+    const VecD turn = trial.head<5>().cwiseAbs(), before = p.head<5>().cwiseAbs();
+    return ((turn.array() > 0.1) && (turn.array() - before.array() > 0.025)).any();
+}
+
 void kxRectifyLevenbergMarquardt(KxRectifyWork* work, int maxIterations, double tau) {
     const int n = static_cast<int>(work->matches.size());
     const RectifyModelSharedFocal model(work->matches.data(), n, work->width, work->height);
@@ -58,9 +64,7 @@ void kxRectifyLevenbergMarquardt(KxRectifyWork* work, int maxIterations, double 
             close = trialCost <= 2 * n / 3;
         } else {
             const double little = 0.1 * std::max(trialCost, double(n));
-            const VecD turn = trial.head<5>().cwiseAbs(), before = p.head<5>().cwiseAbs();
-            const bool far = ((turn.array() > 0.1) && (turn.array() - before.array() > 0.025)).any();
-            if (std::abs(std::trunc(gain)) <= 0.001 * n || (far && gain < little)) {
+            if (std::abs(std::trunc(gain)) <= 0.001 * n || (gain < little && turnsFar(trial, p))) {
                 cost = trialCost;
                 break;
             }
@@ -81,7 +85,6 @@ void kxRectifyHomographies(KxRectifyWork* work) {
                                         work->height);
     rectifyTurnViews(model, work->parameters, work->mainHomography, work->auxHomography);
     caliCentreRectification(model, work->mainHomography, work->auxHomography, work->parameters);
-    work->solved = true;
 }
 
 }  // namespace
@@ -93,7 +96,6 @@ int32_t kxEstimateRectifyRotation(KxRectifyWork* work, const KxPointMatch* match
     for (int i = 0; i < n; ++i) work->matches.push_back({matches[i].x1, matches[i].y1, matches[i].x2, matches[i].y2});
     work->width = W;
     work->height = H;
-    work->solved = false;
     kxRectifyHomographies(work);
 
     const double roll = std::abs(work->parameters[1]), focal = std::abs(work->parameters[5]);
@@ -106,10 +108,4 @@ int32_t kxEstimateRectifyRotation(KxRectifyWork* work, const KxPointMatch* match
         return 2;
     }
     return 1;
-}
-
-bool kxBuildRectifyMatrices(const KxRectifyWork* work, KxMatrix3* mainH, KxMatrix3* auxH) {
-    *mainH = work->solved ? work->mainHomography : KxMatrix3::Identity();
-    *auxH = work->solved ? work->auxHomography : KxMatrix3::Identity();
-    return work->solved;
 }

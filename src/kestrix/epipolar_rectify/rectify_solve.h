@@ -11,7 +11,6 @@
 struct KxRectifyWork {
     std::vector<SelfCalibMatch> matches;
     int32_t width = 0, height = 0;
-    bool solved = false;
     double initialResidual = 0, finalResidual = 0;  // root mean square, pixels
     VecD parameters = VecD::Zero(6);                // of RectifyModelSharedFocal
     KxMatrix3 mainHomography = KxMatrix3::Identity(), auxHomography = KxMatrix3::Identity();
@@ -20,6 +19,3 @@ struct KxRectifyWork {
 // 0: rejected. 1: accepted. 2: accepted and better than *keptScore, which becomes the new residual.
 int32_t kxEstimateRectifyRotation(KxRectifyWork* work, const KxPointMatch* matches, int32_t n, int32_t W, int32_t H,
                                   float* keptScore);
-
-// Copies the homographies out; identities and false without a solution.
-bool kxBuildRectifyMatrices(const KxRectifyWork* work, KxMatrix3* mainH, KxMatrix3* auxH);

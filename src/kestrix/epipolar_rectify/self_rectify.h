@@ -13,8 +13,9 @@
 // Throws std::bad_alloc with the flag set and the best solution untouched.
 int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, const uint8_t* auxImage);
 
-// The search range that n matches call for in images of width W: at most kKxMostDisparities, with room on both sides. A
-// limit that hardly any match supports stays as it was.
+// The search range that n matches call for in images of width W: at most kKxMostDisparities, with this room on both
+// sides. A limit that hardly any match supports stays as it was.
+constexpr int kKxRangeRoom = 18;
 void kxDisparityRangeFromMatches(const KxPointMatch* matches, int32_t n, int32_t W, int32_t* dmin, int32_t* dmax);
 // The same after both homographies.
 void kxDisparityRangeFromHomographies(const KxPointMatch* matches, int32_t n, const KxMatrix3* Hmain,

@@ -31,7 +31,7 @@ int32_t kxDepthWorkerNoNet(KxDepthContext* ctx) {
         const size_t pixels = size_t(width) * height, blocks = size_t(gridWidth) * gridHeight;
         Plane main(pixels), aux(pixels), gray(blocks), colour(blocks * 3), map(blocks), confidence(blocks);
         auto remap = [&](const ImageDesc* frame, const std::vector<float>& x, const std::vector<float>& y, Plane& out) {
-            kxRemapPlane(frame, out.data(), width, height, x.data(), y.data(), 1, nullptr);
+            kxRemapPlane(frame, out.data(), width, height, x.data(), y.data());
         };
         remap(ctx->mainInput, ctx->mainJobX, ctx->mainJobY, main);
         remap(ctx->auxInput, ctx->auxJobX, ctx->auxJobY, aux);
