@@ -6,7 +6,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "nets_colour_net.h"
-#include "portrait/mask_pipeline.h"
+#include "portrait/optional/net_hints.h"
+#include "portrait/optional/refine_modes.h"
 #include "support/scene.h"
 
 namespace {

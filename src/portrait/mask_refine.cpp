@@ -14,54 +14,12 @@
 
 namespace {
 
-constexpr double kEps = 65.025;  // what counts as flat in the photograph: 0.001 of the full range squared
-
-int32_t shareOf(const ImageDesc& image, double share) {
-    return int32_t(share * std::min(image.width, image.height) + 0.5);
-}
-
 // Smooths the image in place, but lets no pixel fall.
 void growBackground(MHandle memory, ParallelEngine* pool, ImageDesc& image, int32_t rx, int32_t ry) {
     ScratchMask before(memory, image.width, image.height);
     check(pmaskCopyImage(&image, &before.desc));
     check(boxFilterTwice(memory, pool, &image, rx, ry));
     check(largerOfMasks(pool, &before.desc, &image, &image));
-}
-
-uint32_t refineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
-                    const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag,
-                    bool inverted) {
-    return steps([&] {
-        const int32_t k = shareOf(*input, 0.003) / (flag ? 2 : 1), rx = k | 1, ry = k >> 1 | 1;
-        ScratchMask small(memory, flag ? mask->width : 1, flag ? mask->height : 1);
-        ImageDesc& work = flag ? small.desc : *out;
-        if (flag) {
-            check(pmaskCopyImage(mask, &work));
-        } else {
-            const ColourGuide colours(memory, *input);
-            const int32_t s = int32_t(scaleShift), radius = (s + (1 << s) - 1) / s * s;
-            tv::Mat full = matOf(*out);
-            tv::createEnlargingFilter(matOf(colours.desc), matOf(*guide), radius, s, kEps)
-                ->filter(matOf(*mask), full, -1);
-        }
-        if (mode >= 5) {
-            ScratchMask before(memory, work.width, work.height);
-            check(pmaskCopyImage(&work, &before.desc));
-            check(pmaskApplyLutParallel(pool, &work, pmaskSCurveTable, pmaskSCurveTable));
-            check(largerOfMasks(pool, &before.desc, &work, &work));
-            if (!flag) {
-                pmaskMedian(&work, std::max(shareOf(*input, 0.015) | 1, 7));
-                check(largerOfMasks(pool, &before.desc, &work, &work));
-            }
-        }
-        check(boxFilterTwice(memory, pool, &work, rx, ry));
-        check(pmaskApplyLutParallel(pool, &work, mode >= 5 ? pmaskBrightenTable : pmaskSCurveTable, pmaskSCurveTable));
-        growBackground(memory, pool, work, rx, ry);
-        if (flag)
-            check(inverted ? resizeInverted(pool, &work, out) : pmaskResizeImage(memory, pool, &work, out));
-        else if (inverted)
-            pmaskInvert(out);
-    });
 }
 
 }  // namespace
@@ -99,26 +57,23 @@ uint32_t pmaskRefineCoarse(MHandle memory, ParallelEngine* pool, const ImageDesc
     });
 }
 
-uint32_t pmaskRefineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
-                         const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag) {
-    return refineFine(memory, pool, input, guide, mask, scaleShift, mode, out, flag, false);
+void smoothMask(MHandle memory, ParallelEngine* pool, ImageDesc& mask, int32_t reach, const uint8_t curve[256]) {
+    const int32_t rx = reach | 1, ry = reach >> 1 | 1;
+    check(boxFilterTwice(memory, pool, &mask, rx, ry));
+    check(pmaskApplyLutParallel(pool, &mask, curve, pmaskSCurveTable));
+    growBackground(memory, pool, mask, rx, ry);
 }
 
-uint32_t refineFineInverted(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
-                            const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag) {
-    return refineFine(memory, pool, input, guide, mask, scaleShift, mode, out, flag, true);
+uint32_t finishMask(MHandle memory, ParallelEngine* pool, ImageDesc* mask, ImageDesc* out) {
+    return steps([&] {
+        smoothMask(memory, pool, *mask, shareOf(*out, 0.003) / 2, pmaskSCurveTable);
+        check(resizeInverted(pool, mask, out));
+    });
 }
 
 void pmaskMedian(ImageDesc* mask, int32_t size) {
     tv::Mat m = matOf(*mask);
     tv::medianBlur(m, m, size);
-}
-
-ColourGuide::ColourGuide(MHandle memory, const ImageDesc& photo) : desc(photo) {
-    if (photo.format == PIXFMT_BGR24) return;
-    pixels_ = Buffer<uint8_t>(size_t(photo.width) * size_t(photo.height) * 3, memory);
-    desc = {PIXFMT_BGR24, photo.width, photo.height, {pixels_.data()}, {3 * photo.width}};
-    check(pmaskYuvToBgr(&photo, &desc));
 }
 
 uint32_t pmaskDomainTransform(ParallelEngine* pool, ImageDesc* image, uint32_t iterations, float sigmaS, float sigmaR) {

@@ -1,4 +1,4 @@
-// The landmark preparation and the solver stage.
+// All modes of the refinement, the landmark preparation and the solver stage.
 #include "portrait/optional/refine_modes.h"
 
 #include <algorithm>
@@ -13,9 +13,11 @@
 #include "portrait/optional/colour_test.h"
 #include "portrait/optional/mask_arithmetic.h"
 #include "portrait/optional/mask_tools.h"
+#include "portrait/optional/profile.h"
 #include "portrait/stage.h"
 #include "portrait/tone_tables.h"
 #include "tv/guided_filter.h"
+#include "tv/parallel.h"
 
 namespace {
 
@@ -53,7 +55,83 @@ void drawEnds(MHandle memory, ParallelEngine* pool, ImageDesc& mask, const int32
     check(pmaskBoxFilter(memory, pool, &mask, &mask, radius));
 }
 
+// A photograph in BGR24 at its full size. Throws what it can't do.
+struct ColourGuide {
+    ColourGuide(MHandle memory, const ImageDesc& photo) : desc(photo) {
+        if (photo.format == PIXFMT_BGR24) return;
+        pixels = Buffer<uint8_t>(size_t(photo.width) * size_t(photo.height) * 3, memory);
+        desc = {PIXFMT_BGR24, photo.width, photo.height, {pixels.data()}, {3 * photo.width}};
+        check(pmaskYuvToBgr(&photo, &desc));
+    }
+    ImageDesc desc;
+    Buffer<uint8_t> pixels;
+};
+
 }  // namespace
+
+uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint32_t mode, uint32_t flags,
+                     ImageDesc* outMask) {
+    if (!context || !input || !outMask) return QVX_BAD_ARGUMENT;
+    if (!context->netRan) return QVX_NOT_READY;
+    if (input->width != context->inputWidth || input->height != context->inputHeight ||
+        input->format != context->inputFormat || outMask->width != input->width || outMask->height != input->height)
+        return QVX_BAD_ARGUMENT;
+    if (mode != 0 && !context->guide.plane[0]) return QVX_NOT_READY;
+    const bool byProfile = flags & 1;
+    if (mode > 7 || (byProfile && (mode < 5 || !context->premask.plane[0]))) return QVX_BAD_ARGUMENT;
+    if (mode == 2) return refineMask(*context, outMask);
+    return steps([&] {
+        const MHandle memory = context->memory;
+        ParallelEngine* pool = context->pool.get();
+        const tv::PoolForLoops loops(pool);
+        if (mode == 0) return check(pmaskResizeImage(memory, pool, &context->netMask, outMask));
+        ScratchMask mask(memory, context->workWidth, context->workHeight);
+        ImageDesc& work = mask.desc;
+        if (mode == 3) {
+            check(refineBySolver(*context, *input, &work, outMask));
+        } else {
+            check(mode >= 4 ? prepareByLandmarks(*context, flags & 2, &work)
+                            : pmaskRefineCoarse(memory, pool, &context->guide, &context->workMask, &work));
+            // Even modes stay at the working size until the end.
+            check(pmaskRefineFine(memory, pool, input, &context->guide, &work, context->scaleShift, mode, outMask,
+                                  mode % 2 == 0));
+        }
+        if (byProfile)
+            check(pmaskRefineByProfile(memory, pool, context->orientationCode, &context->netMask, outMask,
+                                       &context->premask, outMask));
+        pmaskInvert(outMask);
+    });
+}
+
+uint32_t pmaskRefineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* input, const ImageDesc* guide,
+                         const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag) {
+    return steps([&] {
+        ScratchMask small(memory, flag ? mask->width : 1, flag ? mask->height : 1);
+        ImageDesc& work = flag ? small.desc : *out;
+        if (flag) {
+            check(pmaskCopyImage(mask, &work));
+        } else {
+            const ColourGuide colours(memory, *input);
+            const int32_t s = int32_t(scaleShift), radius = (s + (1 << s) - 1) / s * s;
+            tv::Mat full = matOf(*out);
+            tv::createEnlargingFilter(matOf(colours.desc), matOf(*guide), radius, s, kEps)
+                ->filter(matOf(*mask), full, -1);
+        }
+        if (mode >= 5) {
+            ScratchMask before(memory, work.width, work.height);
+            check(pmaskCopyImage(&work, &before.desc));
+            check(pmaskApplyLutParallel(pool, &work, pmaskSCurveTable, pmaskSCurveTable));
+            check(largerOfMasks(pool, &before.desc, &work, &work));
+            if (!flag) {
+                pmaskMedian(&work, std::max(shareOf(*input, 0.015) | 1, 7));
+                check(largerOfMasks(pool, &before.desc, &work, &work));
+            }
+        }
+        smoothMask(memory, pool, work, shareOf(*input, 0.003) / (flag ? 2 : 1),
+                   mode >= 5 ? pmaskBrightenTable : pmaskSCurveTable);
+        if (flag) check(pmaskResizeImage(memory, pool, &work, out));
+    });
+}
 
 void pmaskGuidedFilter(const ImageDesc* guide, const ImageDesc* src, ImageDesc* dst, int32_t radius, int32_t scale,
                        double eps) {
