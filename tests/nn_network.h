@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "nn/optional/handle_names.h"
+#include "nn/optional/net_lists.h"
 
 using Floats = std::vector<float>;
 

@@ -7,7 +7,7 @@
 #include "nets/gpu_trial.h"
 
 struct DeviceNet {
-    McnnNet** cpu = nullptr;
+    McnnNet* cpu = nullptr;
     GpuNet* gpu = nullptr;  // may take it; then the CPU's is built when a run first needs it
 };
 
@@ -17,4 +17,4 @@ McnnClNet** createGpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput
 void destroyDeviceNet(DeviceNet* net);
 
 // Runs the network; threads are the CPU's, results lie without gaps. Statuses are the CPU back end's.
-uint32_t forwardDeviceNet(DeviceNet* net, const McnnClRunRecord& run, int32_t threads);
+uint32_t forwardDeviceNet(DeviceNet* net, const McnnRunRecord& run, int32_t threads);

@@ -57,11 +57,11 @@ thread_local Leaving leaving;
 
 using Images = std::vector<std::vector<char>>;
 
-size_t valuesOf(const McnnClNetImage& image) { return size_t(image.iImgChnl) * image.iImgHgt * image.iImgWth; }
+size_t valuesOf(const McnnNetImage& image) { return size_t(image.iImgChnl) * image.iImgHgt * image.iImgWth; }
 
 // Results of one run, which go nowhere else.
 struct Results {
-    explicit Results(McnnClRunRecord* run) {
+    explicit Results(McnnRunRecord* run) {
         for (int i = 0; i < run->iOutImgNum; ++i) {
             images.emplace_back(valuesOf(run->outputs[i]), NAN);
             run->outputs[i].pvImgData = images.back().data();
@@ -96,7 +96,7 @@ double secondsOf(clockid_t clock, const Run& run) {
     return least;
 }
 
-bool passes(GpuNet& net, McnnClRunRecord run) {
+bool passes(GpuNet& net, McnnRunRecord run) {
     std::shared_ptr<McnnClEnv> env;
     if (acquireClEnv(&env) != CL_SUCCESS) return false;  // before weights are unpacked for nothing
     net.network = createGpuNet(net.layers(NetForm::Gpu), net.inputs);
@@ -111,7 +111,7 @@ bool passes(GpuNet& net, McnnClRunRecord run) {
     return onGpu < onCpu && found.agreeWith(expected);
 }
 
-void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
+void tryOut(GpuNet& net, McnnRunRecord run, Images& images) {
     sigset_t signals;  // are the app's
     sigfillset(&signals);
     for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS}) sigdelset(&signals, fault);  // but these
@@ -129,7 +129,7 @@ void tryOut(GpuNet& net, McnnClRunRecord run, Images& images) {
     net.trial = passed ? GpuTrial::Passed : GpuTrial::Failed;
 }
 
-void startTrial(GpuNet& net, const McnnClRunRecord& run) try {
+void startTrial(GpuNet& net, const McnnRunRecord& run) try {
     Images images;
     for (int i = 0; i < run.iInpImgNum; ++i) {
         const char* data = static_cast<const char*>(run.inputs[i].pvImgData);
@@ -143,13 +143,13 @@ void startTrial(GpuNet& net, const McnnClRunRecord& run) try {
 
 }  // namespace
 
-bool forwardGpuNet(GpuNet& net, const McnnClRunRecord& run) {
+bool forwardGpuNet(GpuNet& net, const McnnRunRecord& run) {
     if (!leaving.isWatched()) return false;
     if (net.trial == GpuTrial::None && ++net.runs == 2) startTrial(net, run);
     if (net.trial != GpuTrial::Passed) return false;
     const std::unique_lock<std::timed_mutex> lock(gpu, std::try_to_lock);
     if (!lock) return false;
-    McnnClRunRecord onGpu = run;
+    McnnRunRecord onGpu = run;
     if (mcForwardNets_cl(net.network, 1, &onGpu) == MCNN_OK) return true;
     mcDestroyNets_cl(1, std::exchange(net.network, nullptr));
     net.trial = GpuTrial::Failed;

@@ -13,7 +13,7 @@
 struct McnnClNet;
 
 using NetLayers = NetBlobs (*)(NetForm);
-using DeviceNetInput = SuperNetInput<32>;
+using DeviceNetInput = SuperNetInpImgInf;
 
 enum class GpuTrial { None, Running, Passed, Failed };
 
@@ -28,4 +28,4 @@ struct GpuNet {
 };
 
 // Runs the network; false when the processor has to.
-bool forwardGpuNet(GpuNet& net, const McnnClRunRecord& run);
+bool forwardGpuNet(GpuNet& net, const McnnRunRecord& run);

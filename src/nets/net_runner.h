@@ -6,9 +6,8 @@
 //     status = netRunnerRun(runner, bgr, 3 * 320, mask, 320);
 //     netRunnerDestroy(&runner);
 //
-// Images and masks have the network's input size (netRunnerGetInputSize) and no gaps between rows, whatever pitch
-// is given. A runner serves one thread at a time; a failed run leaves it usable. Statuses are the QVX_ codes or a
-// back end's own.
+// Images and masks have the runner's size and no gaps between rows, whatever pitch is given. A runner serves one thread
+// at a time; a failed run leaves it usable. Statuses are the QVX_ codes or a back end's own.
 #pragma once
 
 #include <cstdint>
@@ -20,20 +19,12 @@
 constexpr int32_t kPhotoPersonNet = 35;    // 320 x 320, bytes in B, G, R order
 constexpr int32_t kVideoPersonNet = 1012;  // 160 x 160, bytes in R, G, B order
 
-constexpr int kNetRegions = 10;
-
 struct NetRunner {
     MHandle memory = nullptr;
     int32_t netId = 0;
-    int32_t threadCount = 1;  // of the CPU back end
+    int32_t threadCount = 1;  // of the CPU: a run takes 5 ms, more threads wait for each other at every layer
     int32_t width = 0, height = 0, outChannels = 0;
-    int32_t regionCount = 0;
-    FaceRect regions[kNetRegions] = {};  // in network input pixels, right and bottom inclusive
-
-    // Masks of the input size, for the networks that look at them.
-    Buffer<uint8_t> priorMask;   // the caller's
-    Buffer<uint8_t> labelMask;   // what the last run found
-    Buffer<uint8_t> regionMask;  // 255 inside the regions
+    Buffer<uint8_t> labelMask;  // where the last run found the person; the next one sees it
 
     // Set by the loader, which may also change the input size.
     DeviceNet net;
@@ -41,7 +32,13 @@ struct NetRunner {
     char outputName[20] = {};
     float mean = 0.f, scale = 0.f;  // of networks that take (byte - mean) / scale
 
-    // Runners of two networks: the first one's input size, the second network and its output.
+    // Of networks that the library doesn't carry, see optional/other_nets.h: masks of the input size, and the first
+    // one's input size, the second network and its output where there are two.
+    static constexpr int kRegions = 10;
+    int32_t regionCount = 0;
+    FaceRect regions[kRegions] = {};  // in network input pixels, right and bottom inclusive
+    Buffer<uint8_t> priorMask;        // the caller's
+    Buffer<uint8_t> regionMask;       // 255 inside the regions
     int32_t firstWidth = 0, firstHeight = 0;
     DeviceNet secondNet;
     char secondOutputName[20] = {};
@@ -49,31 +46,14 @@ struct NetRunner {
 
 using NetLoader = uint32_t (*)(NetRunner*);
 
-struct RegionList {
-    int32_t count;
-    FaceRect* rects;
-};
-
 // Builds the network with its loader. *out must be null, and stays so on failure.
 uint32_t netRunnerCreate(MHandle memory, int32_t netId, NetLoader loader, NetRunner** out);
 void netRunnerDestroy(NetRunner** runner);
-
-uint32_t netRunnerGetNetSize(int32_t netId, int32_t* width, int32_t* height, int32_t* outChannels);
-uint32_t netRunnerGetInputSize(int32_t netId, int32_t* width, int32_t* height);
-uint32_t netRunnerIdToType(uint32_t netId);
-
-uint32_t netRunnerSetThreadNum(NetRunner* runner, int32_t n);
-// At most 10 rectangles in network input pixels; more leave the regions as they were.
-uint32_t netRunnerSetRegions(NetRunner* runner, const RegionList* regions);
-// Copies a mask of an earlier run or frame, for the networks that take one.
-uint32_t netRunnerPrepareWorkImage(NetRunner* runner, const uint8_t* data, int32_t pitch);
 
 // How likely each pixel is a person, from 0 for the least to 255 for the most likely one of this image.
 int32_t netRunnerRun(NetRunner* runner, const uint8_t* image, int32_t imagePitch, uint8_t* out, int32_t outPitch);
 // The network's own output: outChannels planes of floats.
 uint32_t netRunnerRunForScores(NetRunner* runner, const uint8_t* image, float* out);
-
-uint32_t netRunnerFillRegionMask(const FaceRect* rects, int32_t width, int32_t height, int32_t count, uint8_t* mask);
 
 // Loaders of the carried networks. That of photographs, which the GPU may take, is built when it first runs.
 uint32_t loadPhotoPersonNet(NetRunner* runner);

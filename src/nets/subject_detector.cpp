@@ -6,6 +6,7 @@
 #include <new>
 
 #include "nets/carried_nets.h"
+#include "nets/run_images.h"
 #include "platform/log.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
@@ -111,30 +112,18 @@ uint32_t destroySubjectNet(MHandle memory, SuperNetDetector* detector) {
     return QVX_OK;
 }
 
-uint32_t runSubjectNet(SubjectNet* record) {
-    McnnClRunRecord run = {};
-    const auto describe = [](McnnClNetImage& image, const char* name, uint32_t type, int channels, int side,
-                             void* data) {
-        std::strcpy(image.szImgName, name);
-        image.enDataType = type;
-        image.iImgChnl = channels;
-        image.iImgHgt = image.iImgWth = image.iImgPitch = side;
-        image.iImgSize = side * side;
-        image.pvImgData = data;
-    };
-    describe(run.inputs[run.iInpImgNum++], "data", MCNN_UINT8, 3, kSide, record->pixels.data());
-    for (SubjectHead& head : record->heads)
-        describe(run.outputs[run.iOutImgNum++], head.name, MCNN_FLOAT, 3 * kAnchorPlanes, head.grid,
-                 head.output.data());
-
-    record->candidates.clear();
-    const uint32_t status = forwardDeviceNet(&record->net, run, 1);
+uint32_t runSubjectNet(SubjectNet* net) {
+    RunImages images(kSide, kSide);
+    images.input("data", net->pixels.data(), 3);
+    for (SubjectHead& head : net->heads)
+        images.output(head.name, 3 * kAnchorPlanes, head.grid, head.grid, head.output.data());
+    net->candidates.clear();
+    const uint32_t status = images.run(&net->net, 1);
     if (status != MCNN_OK) {
         platformLog(LOG_PRIORITY_INFO, kLogTag, "mcSuperNetCLForward: %x \n", status);
         return QVX_FAILED;
     }
-    for (const SubjectHead& head : record->heads)
-        readSubjectHead(head, &record->candidates, record->objectnessThreshold);
+    for (const SubjectHead& head : net->heads) readSubjectHead(head, &net->candidates, net->objectnessThreshold);
     return QVX_OK;
 }
 

@@ -1,5 +1,4 @@
 // Builds networks for the CPU, and destroys them.
-#include <algorithm>
 #include <new>
 
 #include "nn/cpu_net.h"
@@ -34,38 +33,4 @@ uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWord
 void mcDestroyNet(McnnNet** net) {
     delete *net;
     *net = nullptr;
-}
-
-McnnNet** mcCreateNets(int32_t n, const SuperNetInf* descriptors) {
-    if (!descriptors) {
-        mcnnLog("NULL == pstSuperNetInf \n");
-        return nullptr;
-    }
-    McnnNet** handles = new (std::nothrow) McnnNet*[std::max(n, 0)]();
-    if (!handles) {
-        mcnnLog("malloc PST_MCNNNETCL buffer error!\n");
-        return nullptr;
-    }
-    for (int32_t i = 0; i < n; ++i) {
-        const SuperNetInf& net = descriptors[i];
-        const uint32_t status = net.iInpImgNum > kNetImages
-                                    ? uint32_t(MCNN_BAD_DESCRIPTION)
-                                    : mcCreateNet(net.pfProto, net.pfWeight, net.iProtoLen, net.iInpImgNum,
-                                                  net.astInpImg, &handles[i], net.iWeightSize);
-        if (status != MCNN_OK) {
-            mcnnLog("iNetIdx: %d Err: %x \n", i, status);
-            mcDestroyNets(n, handles);
-            return nullptr;
-        }
-    }
-    return handles;
-}
-
-void mcDestroyNets(int32_t n, McnnNet** handles) {
-    if (!handles) {
-        mcnnLog("NULL == pstSuperNetCLInf \n");
-        return;
-    }
-    for (int32_t i = 0; i < n; ++i) mcDestroyNet(&handles[i]);
-    delete[] handles;
 }

@@ -69,11 +69,10 @@ uint32_t mcGetTheNetOutImgData(int32_t outputCount, const McnnNetImage* outputs,
     return MCNN_OK;
 }
 
-uint32_t mcForwardNet(int32_t inputCount, const McnnNetImage* inputs, int32_t threadCount, McnnNet& net,
-                      int32_t outputCount, const McnnNetImage* outputs) {
-    uint32_t status = bindInputs(inputCount, inputs, net);
+uint32_t mcForwardNet(const McnnRunRecord& run, McnnNet& net) {
+    uint32_t status = bindInputs(run.iInpImgNum, run.inputs, net);
     if (status != MCNN_OK) return status;
-    const int threads = threadCount > 0 ? std::min(threadCount, kMostThreads) : kDefaultThreads;
+    const int threads = run.iThreadNum > 0 ? std::min(run.iThreadNum, kMostThreads) : kDefaultThreads;
     for (const auto& layer : net.pstLayerUnitHead) {
         status = layer->forward(threads);
         if (status != MCNN_OK) {
@@ -81,7 +80,7 @@ uint32_t mcForwardNet(int32_t inputCount, const McnnNetImage* inputs, int32_t th
             return status;
         }
     }
-    status = mcGetTheNetOutImgData(outputCount, outputs, net);
+    status = mcGetTheNetOutImgData(run.iOutImgNum, run.outputs, net);
     if (status != MCNN_OK) mcnnLog("mcGetTheNetOutImgData Err: %x \n", status);
     return status;
 }
@@ -103,8 +102,7 @@ uint32_t mcForwardNets(McnnNet** handles, int32_t n, McnnRunRecord* records) {
         try {
             result |= !handles[i] || run.iInpImgNum > kNetImages || run.iOutImgNum > kNetImages
                           ? uint32_t(MCNN_BAD_ARGUMENT)
-                          : mcForwardNet(run.iInpImgNum, run.inputs, run.iThreadNum, *handles[i], run.iOutImgNum,
-                                         run.outputs);
+                          : mcForwardNet(run, *handles[i]);
         } catch (const std::bad_alloc&) {
             result |= MCNN_NO_MEMORY;
         }

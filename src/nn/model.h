@@ -35,9 +35,8 @@ void mcCreateModelParam(const float* weights, uint32_t weightBytes, std::vector<
 constexpr uint32_t kNoImage = 0xFFFFFFFF;
 // The number of the tensor with that name, which needs no end when all its characters are used; kNoImage when
 // the table has none.
-template <int NameSize>
-uint32_t mcFindNetImgIdByName(const char (&name)[NameSize], const std::vector<McnnImgNameId>& table) {
+inline uint32_t mcFindNetImgIdByName(const char (&name)[32], const std::vector<McnnImgNameId>& table) {
     for (const McnnImgNameId& entry : table)
-        if (entry.acImgName == std::string_view(name, strnlen(name, NameSize))) return tensorNumber(entry.iImgId);
+        if (entry.acImgName == std::string_view(name, strnlen(name, sizeof name))) return tensorNumber(entry.iImgId);
     return kNoImage;
 }

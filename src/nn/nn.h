@@ -1,10 +1,10 @@
 // Neural networks on the CPU: build one from its two blobs, run it on images, destroy it.
 //
-//     SuperNetInf network = {};                 describe the blobs and the inputs
-//     McnnNet** nets = mcCreateNets(1, &network);
-//     McnnRunRecord run = {};                   name the images to read and to fill
-//     uint32_t status = mcForwardNets(nets, 1, &run);
-//     mcDestroyNets(1, nets);
+//     McnnNet* net = nullptr;
+//     mcCreateNet(...);
+//     McnnRunRecord run = {};  // name the images to read and to fill
+//     uint32_t status = mcForwardNets(&net, 1, &run);
+//     mcDestroyNet(&net);
 //
 // A network is built once and run any number of times, by one thread at a time; different networks are
 // independent. A run that fails leaves the network usable.
@@ -33,11 +33,10 @@ enum McnnPixelFormat : uint32_t {
 
 constexpr int kNetImages = 6;  // inputs, or outputs, that a record has room for
 
-template <int NameSize>
-struct McnnNamedImage {
+struct McnnNetImage {
     uint32_t reserved;
     uint32_t enDataType;
-    char szImgName[NameSize];  // as the network's description names it
+    char szImgName[32];  // as the network's description names it
     int32_t iImgChnl;
     int32_t iImgHgt;
     int32_t iImgWth;
@@ -45,8 +44,6 @@ struct McnnNamedImage {
     int32_t iImgSize;   // of an output: floats from plane to plane
     void* pvImgData;    // inputs lie without gaps between rows or planes, whatever the two fields say
 };
-using McnnNetImage = McnnNamedImage<20>;
-using McnnClNetImage = McnnNamedImage<32>;
 
 struct McnnRunRecord {
     uint32_t reserved;
@@ -55,24 +52,15 @@ struct McnnRunRecord {
     uint32_t reserved2;
     McnnNetImage inputs[kNetImages];
     McnnNetImage outputs[kNetImages];
-    int32_t iThreadNum;  // 0 means 4; at most 16 run
+    int32_t iThreadNum;  // of the CPU; 0 means 4, and at most 16 run
 };
 
-struct McnnClRunRecord {
-    uint32_t reserved;
-    int32_t iInpImgNum;
-    int32_t iOutImgNum;
-    uint32_t reserved2;
-    McnnClNetImage inputs[kNetImages];
-    McnnClNetImage outputs[kNetImages];
-};
+// ---- Networks ------------------------------------------------------------------
 
-// ---- Describing a network ------------------------------------------------------
-
-template <int NameSize>
-struct SuperNetInput {
+// What an input's images hold.
+struct SuperNetInpImgInf {
     uint32_t reserved;
-    char szImgName[NameSize];
+    char szImgName[32];
     uint32_t iIsSubMean;  // 1: subtract pfMean
     uint32_t iIsNorm;     // 1: then multiply by pfNorm
     uint32_t reserved2;
@@ -81,22 +69,6 @@ struct SuperNetInput {
     const float* pfMean;
     const float* pfNorm;
 };
-using SuperNetInpImgInf = SuperNetInput<20>;
-
-template <int NameSize>
-struct SuperNetDescriptor {
-    uint32_t iSize;
-    int32_t iInpImgNum;
-    int32_t iProtoLen;     // words of the layer description
-    uint32_t iWeightSize;  // bytes of the weight blob; 0: a built-in blob that is known to fit
-    const float* pfProto;
-    const float* pfWeight;
-    SuperNetInput<NameSize> astInpImg[kNetImages];
-};
-using SuperNetInf = SuperNetDescriptor<20>;
-using SuperNetCLInf = SuperNetDescriptor<32>;
-
-// ---- Networks ------------------------------------------------------------------
 
 struct McnnNet;
 
@@ -112,14 +84,11 @@ enum McnnStatus : uint32_t {
     MCNN_BAD_ARGUMENT = 0xFFFFFFFF
 };
 
-// Builds n networks, or none: null. The blobs and everything the descriptors point to may go afterwards.
-McnnNet** mcCreateNets(int32_t n, const SuperNetInf* descriptors);
-void mcDestroyNets(int32_t n, McnnNet** handles);
-
-// Runs network i with record i, and returns the statuses or-ed together: 0 when every run succeeded.
-uint32_t mcForwardNets(McnnNet** handles, int32_t n, McnnRunRecord* records);
-
-// The same for one network, with the status of what went wrong.
+// Builds a network from the words of its description and the bytes of its weights. The blobs and everything that the
+// inputs point to may go afterwards. *out is null after a failure.
 uint32_t mcCreateNet(const float* proto, const float* weights, int32_t protoWords, int32_t inputCount,
                      const SuperNetInpImgInf* inputs, McnnNet** out, uint32_t weightBytes);
 void mcDestroyNet(McnnNet** net);
+
+// Runs network i with record i, and returns the statuses or-ed together: 0 when every run succeeded.
+uint32_t mcForwardNets(McnnNet** nets, int32_t n, McnnRunRecord* records);

@@ -19,7 +19,6 @@ namespace {
 
 constexpr uint32_t kWorkers = 4;
 constexpr int32_t kMostFaces = 10;
-constexpr int32_t kNetThreads = 1;  // it takes 5 ms; more threads wait for each other at every layer
 
 // An image for the time of a call.
 struct LocalImage {
@@ -168,7 +167,6 @@ uint32_t runUpright(NetRunner* runner, ImageDesc& picture, uint32_t orientationC
     if (orientationCode > 4) return QVX_BAD_ARGUMENT;
     return steps([&] {
         check(pmaskRotateImageDesc(nullptr, &picture, &picture, orientationCode, 0));
-        netRunnerSetThreadNum(runner, kNetThreads);
         check(uint32_t(netRunnerRun(runner, picture.plane[0], picture.pitch[0], mask.plane[0], mask.pitch[0])));
         check(pmaskRotateImageDesc(nullptr, &mask, &mask, orientationCode, 1));
     });

@@ -8,8 +8,7 @@
 
 struct InputImageRecord : McnnLayerUnit {
     // Takes over what the network's descriptor says about this input.
-    template <int NameSize>
-    void describe(const SuperNetInput<NameSize>& input) {
+    void describe(const SuperNetInpImgInf& input) {
         enPixelFormat = input.enPixelFormat;
         enMeanNormShape = input.enMeanNormShape;
         iIsSubMean = input.iIsSubMean;
@@ -18,10 +17,7 @@ struct InputImageRecord : McnnLayerUnit {
     }
 
     // The image of the next run. It stays the caller's.
-    template <int NameSize>
-    void bind(const McnnNamedImage<NameSize>& image) {
-        image_ = {image.enDataType, image.iImgChnl, image.iImgHgt, image.iImgWth, image.pvImgData};
-    }
+    void bind(const McnnNetImage& image) { image_ = image; }
 
     void read(DescriptionReader& words) override { pstOutTens = {words.tensor()}; }
 
@@ -40,11 +36,7 @@ private:
     uint32_t convert(const McnnTensorSlot& out) const;
     void keepMeanAndNorm(const float* mean, const float* norm);
 
-    struct {
-        uint32_t enDataType = 0;
-        int32_t iImgChnl = 0, iImgHgt = 0, iImgWth = 0;
-        const void* pvImgData = nullptr;
-    } image_;
+    McnnNetImage image_ = {};
 };
 
 // The entry, of those that the caller names, that belongs to an input layer. Null when there is none.
@@ -59,24 +51,22 @@ const Named* findInput(const McnnLayerUnit& layer, int32_t count, const Named* e
 }
 
 // Tells the input layers what the network's descriptor says about them. Throws BadBlob.
-template <int NameSize>
-void describeInputs(int32_t count, const SuperNetInput<NameSize>* inputs, const McnnModel& model) {
+inline void describeInputs(int32_t count, const SuperNetInpImgInf* inputs, const McnnModel& model) {
     const int32_t named = static_cast<int32_t>(model.pstNetInputImgIDMapTable.size());
     if (count != named) refuse(MCNN_BAD_DESCRIPTION, "Input Image Num Err: %d %d \n", count, named);
     for (const auto& layer : model.pstLayerUnitHead) {
         if (layer->enLayerCode != kInputImageCode) continue;
-        const SuperNetInput<NameSize>* entry = findInput(*layer, count, inputs, model);
+        const SuperNetInpImgInf* entry = findInput(*layer, count, inputs, model);
         if (!entry) refuse(MCNN_BAD_DESCRIPTION, "No Matched Input Image ID \n");
         static_cast<InputImageRecord&>(*layer).describe(*entry);
     }
 }
 
 // Hands the input layers the images of a run.
-template <int NameSize>
-uint32_t bindInputs(int32_t count, const McnnNamedImage<NameSize>* images, const McnnModel& model) {
+inline uint32_t bindInputs(int32_t count, const McnnNetImage* images, const McnnModel& model) {
     for (const auto& layer : model.pstLayerUnitHead) {
         if (layer->enLayerCode != kInputImageCode) continue;
-        const McnnNamedImage<NameSize>* image = findInput(*layer, count, images, model);
+        const McnnNetImage* image = findInput(*layer, count, images, model);
         if (!image) {
             mcnnLog("No Matching Input Image\n");
             return MCNN_NO_INPUT_IMAGE;

@@ -63,7 +63,7 @@ uint32_t runSteps(McnnClNet& net) {
     return MCNN_OK;
 }
 
-uint32_t mcReadOutImg_cl(const McnnClNet& net, const McnnTensorSlot& slot, const McnnClNetImage& image) {
+uint32_t mcReadOutImg_cl(const McnnClNet& net, const McnnTensorSlot& slot, const McnnNetImage& image) {
     if (!image.pvImgData || image.iImgChnl != slot.iImgChnl || image.iImgHgt != slot.iImgHgt ||
         image.iImgWth != slot.iImgWth || image.iImgPitch < image.iImgWth ||
         int64_t(image.iImgPitch) * image.iImgHgt > image.iImgSize)
@@ -71,7 +71,7 @@ uint32_t mcReadOutImg_cl(const McnnClNet& net, const McnnTensorSlot& slot, const
     return mcReadImg_cl(net, slot, static_cast<float*>(image.pvImgData), image.iImgPitch, image.iImgSize);
 }
 
-uint32_t mcGetTheNetOutImgData_cl(const McnnClNet& net, int32_t count, const McnnClNetImage* images) {
+uint32_t mcGetTheNetOutImgData_cl(const McnnClNet& net, int32_t count, const McnnNetImage* images) {
     if (count != int32_t(net.pstNetOutImgArray.size())) return MCNN_BAD_OUTPUT;
     for (int32_t i = 0; i < count; ++i) {
         const uint32_t number = mcFindNetImgIdByName(images[i].szImgName, net.pstNetOutputImgIDMapTable);
@@ -83,7 +83,7 @@ uint32_t mcGetTheNetOutImgData_cl(const McnnClNet& net, int32_t count, const Mcn
     return MCNN_OK;
 }
 
-uint32_t mcForwardNet_cl(McnnClNet& net, const McnnClRunRecord& run) {
+uint32_t mcForwardNet_cl(McnnClNet& net, const McnnRunRecord& run) {
     if (!net.env || run.iInpImgNum > kNetImages || run.iOutImgNum > kNetImages) return MCNN_BAD_ARGUMENT;
     uint32_t status = bindInputs(run.iInpImgNum, run.inputs, net);
     if (status == MCNN_OK) status = runSteps(net);
@@ -125,7 +125,7 @@ void mcDestroyNets_cl(int32_t n, McnnClNet** handles) {
     delete[] handles;
 }
 
-uint32_t mcForwardNets_cl(McnnClNet** handles, int32_t n, McnnClRunRecord* records) {
+uint32_t mcForwardNets_cl(McnnClNet** handles, int32_t n, McnnRunRecord* records) {
     if (!handles || !records) return MCNN_BAD_ARGUMENT;
     for (int32_t i = 0; i < n; ++i) {
         if (!handles[i]) return MCNN_BAD_ARGUMENT;

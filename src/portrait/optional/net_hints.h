@@ -1,6 +1,7 @@
 // Runs the portrait's network with hints: boxes, a mask and landmarks, for networks and refinements that look at them.
 #pragma once
 
+#include "nets/optional/other_nets.h"
 #include "portrait/mask_pipeline.h"
 
 // runPersonNet. At most 10 faces. premask: a gray hint of any size, or null.

@@ -1,4 +1,4 @@
-#include "nets/runner_types.h"
+#include "nets/optional/runner_types.h"
 
 namespace {
 
