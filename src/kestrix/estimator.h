@@ -52,8 +52,8 @@ void kxDepthDestroy(KxDepthContext** ctx);
 // Lens distortion as 11 percentages for each camera, taken when flag is 1. Before kxDepthSetCaliData.
 void kxDepthSetDistortionCoef(KxDepthContext* ctx, const float* main, const float* aux, uint64_t flag);
 
-// Builds the rectification. extra: three angle offsets in degrees. code is not used. 0; 2 for a null argument, 4
-// without memory: the estimator is then of no use, destroy it.
+// Builds the rectification. extra: three angle offsets in degrees. code is not used. Without memory the estimator is of
+// no use, destroy it.
 uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
                             int32_t auxCamWidth, int32_t auxCamHeight, const float* extra, float mainScale,
                             float auxScale);
@@ -65,10 +65,15 @@ void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees);
 // Copies the faces for the jobs to come.
 void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces);
 
-// One frame pair of the sizes given at creation and of one format: BGR24, RGB24, gray, NV12, NV21 or YV12. 0; 1 for a
-// null argument, different or other formats or an estimator without calibration; 2 when the views can't be rectified;
-// -1 without memory. flags: 0; with bit 0 set no output map is made. The last argument is not used.
-int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float unused);
+enum KxDepthStatus : int32_t {
+    kKxNoMemory = -1,
+    kKxOk = 0,
+    kKxUnusable = 1,  // a null argument, different or other formats, or an estimator without calibration
+    kKxNoMatch = 2    // the views can't be rectified
+};
+// One frame pair of the sizes given at creation and of one format: BGR24, RGB24, gray, NV12, NV21 or YV12. With bit 0
+// of the flags set no output map is made. The last argument is not used.
+KxDepthStatus kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags = 0, float = 0);
 
 // Forgets the scene and keeps calibration and sizes. Never waits.
 void kxDepthReset(KxDepthContext* ctx);

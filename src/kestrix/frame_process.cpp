@@ -140,13 +140,13 @@ void followingMap(KxDepthContext* ctx) {
     if (ctx->taskId < 0) ctx->jobFinished.store(1, std::memory_order_relaxed);  // not taken: the next frame tries again
 }
 
-int32_t process(KxDepthContext* ctx, uint32_t flags) {
+KxDepthStatus process(KxDepthContext* ctx, uint32_t flags) {
     // After a reset a job of the old scene may still run.
     if (ctx->firstFrame) kxDepthWaitForJob(ctx);
     std::fill(ctx->disparityPixels.begin(), ctx->disparityPixels.end(), kNoDepth);
     std::fill_n(ctx->disparityPixels.begin(), 2, uint8_t(0));
     std::fill(ctx->carriedMap.begin(), ctx->carriedMap.end(), kNoDepth);
-    if ((flags == 0 || flags == 0x10) && ctx->rectifyFlag == 1 && !rectify(ctx)) return 2;
+    if ((flags == 0 || flags == 0x10) && ctx->rectifyFlag == 1 && !rectify(ctx)) return kKxNoMatch;
 
     kxRemapPlane(ctx->mainInput, ctx->luma.data(), ctx->jobWidth, ctx->jobHeight, ctx->mainJobX.data(),
                  ctx->mainJobY.data());
@@ -155,17 +155,17 @@ int32_t process(KxDepthContext* ctx, uint32_t flags) {
     else
         followingMap(ctx);
     if (!(flags & 1)) kxWarpMapToFrame(ctx);
-    return 0;
+    return kKxOk;
 }
 
 }  // namespace
 
-int32_t kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float) {
-    if (!ctx || !main || !aux || main->format != aux->format || !kxCanRemap(main->format)) return 1;
-    if (ctx->jobWidth == 0) return 1;  // no calibration yet
+KxDepthStatus kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags, float) {
+    if (!ctx || !main || !aux || main->format != aux->format || !kxCanRemap(main->format)) return kKxUnusable;
+    if (ctx->jobWidth == 0) return kKxUnusable;  // no calibration yet
     ctx->mainInput = main;
     ctx->auxInput = aux;
-    int32_t status = -1;
+    KxDepthStatus status = kKxNoMemory;
     try {
         status = process(ctx, flags);
     } catch (const std::bad_alloc&) {

@@ -42,13 +42,13 @@ struct SuperNetDetector {
 };
 
 uint32_t superNetDetectorCreate(MHandle memory, SuperNetDetector** out);
-// 2, and nothing freed, for another memory handle than the one it was made with.
+// QVX_BAD_ARGUMENT, and nothing freed, for another memory handle than the one it was made with.
 uint32_t superNetDetectorDestroy(MHandle memory, SuperNetDetector** detector);
 // The clockwise turn that makes the picture upright: 3 none, 4 by 90, 6 by 180, 5 by 270 degrees. With any other
 // code a run finds nothing.
 uint32_t superNetDetectorSetTurn(SuperNetDetector* detector, uint8_t code);
-// The boxes in picture pixels, best first, and their scores as the bits of a float. 0; 1 when the network failed; 2 for
-// a null argument or a foreign memory handle; 3 for a pixel format that can't be read. The fourth argument isn't read.
+// The boxes in picture pixels, best first, and their scores as the bits of a float. QVX_FAILED when the network did.
+// The fourth argument isn't read.
 uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const ImageDesc* image, const void*,
                              SubjectBoxes* out);
 

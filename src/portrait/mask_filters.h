@@ -8,7 +8,7 @@
 #include "portrait/mask_image.h"
 
 // Mean of the (2 * radius + 1) squared window, border pixels repeated. dst may be src. Of NV12 and NV21 only the luma
-// is filtered, and radii above 1 answer 3 after that.
+// is filtered, and radii above 1 answer QVX_UNSUPPORTED after that.
 uint32_t pmaskBoxFilter(MHandle memory, ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst, int32_t radius);
 // Two of them in place, one after the other.
 uint32_t boxFilterTwice(MHandle memory, ParallelEngine* pool, ImageDesc* image, int32_t radius, int32_t nextRadius);
@@ -18,7 +18,7 @@ uint32_t pmaskApplyLut(ImageDesc* image, const uint8_t table[256]);
 uint32_t pmaskApplyLutParallel(ParallelEngine* pool, ImageDesc* image, const uint8_t table1[256],
                                const uint8_t table2[256]);
 
-// 0 when a combination can take them: three images of one format and size.
+// QVX_OK when a combination can take them: three images of one format and size.
 uint32_t checkAlike(const ImageDesc* a, const ImageDesc* b, const ImageDesc* out);
 
 // Every pixel of out becomes value(a's, b's, its own). The three may be the same image.

@@ -9,7 +9,7 @@
 #include "tv/error.h"
 
 // Gives a descriptor of known format and size its planes in one uncleared block: rows padded to 4 bytes, odd chroma
-// sizes rounded up. 0, 3 for a code that is no format, 4.
+// sizes rounded up. QVX_UNSUPPORTED for a code that is no format.
 uint32_t allocPlanes(MHandle memory, ImageDesc* image);
 
 // Black; but an image that has this format and size already stays as it is.

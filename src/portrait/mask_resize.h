@@ -4,8 +4,8 @@
 #include "platform/task_pool.h"
 #include "portrait/mask_image.h"
 
-// 0; 3 for a format that the resize has no business with, 2 for an odd side that its chroma can't have, or a missing
-// plane.
+// QVX_UNSUPPORTED for a format that the resize has no business with, QVX_BAD_ARGUMENT for an odd side that its chroma
+// can't have, or a missing plane.
 uint32_t pmaskCheckImage(const ImageDesc* image);
 
 // Bilinear between two images of one format. Planes of single bytes are doubled by a simpler rule: their pixels come

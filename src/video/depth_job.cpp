@@ -15,9 +15,9 @@ constexpr int kLow = 64, kHigh = 192;  // where the range ends up
 
 uint32_t estimate(VideoEngine* engine) {
     KxDepthContext* estimator = engine->estimator.get();
-    const int32_t status = kxDepthProcess(estimator, &engine->jobMain.desc, &engine->jobAux.desc, 0, 0.0f);
-    if (status < 0) return QVX_NO_MEMORY;
-    if (status != 0) return static_cast<uint32_t>(status);
+    const KxDepthStatus status = kxDepthProcess(estimator, &engine->jobMain.desc, &engine->jobAux.desc);
+    if (status == kKxNoMatch) return QVX_VIDEO_NO_MATCH;
+    if (status != kKxOk) return status == kKxNoMemory ? QVX_NO_MEMORY : QVX_FAILED;
 
     DepthMap& map = engine->back;
     const ImageDesc* disparity = kxDepthGetDisparityImage(estimator);

@@ -4,7 +4,7 @@
 #include "video/video_engine.h"
 
 // A task for the engine's job pool; the argument is the engine. Fills its back map from its job pair and stores the
-// result: 0, the estimator's 1 or 2, or 4.
+// result; QVX_VIDEO_NO_MATCH when the views can't be rectified.
 void bkvdDepthTask(void* engine);
 
 // The range of a gray image without the permille (at most 100) lowest and highest of every fourth pixel. An image

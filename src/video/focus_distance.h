@@ -41,14 +41,14 @@ struct FocusDistContext {
     float distances[kHistory] = {}, confidences[kHistory] = {};
 };
 
-// values: 32, see calibration_data.h. 0; 2 without values; 4.
+// values: 32, see calibration_data.h.
 uint32_t bkvdDistCreate(std::unique_ptr<FocusDistContext>* out, const float* values);
 
 // Sizes of the full camera images, which may be crops of the calibrated ones.
 void bkvdDistSetCameraInfo(FocusDistContext* context, const CameraImageInfo& sizes);
 
 // Takes a pair of equal size for the next estimate: film formats, gray, BGR24 or RGB24. The images stay the
-// caller's. 2 for another pair; there is then nothing to estimate.
+// caller's. QVX_BAD_ARGUMENT for another pair; there is then nothing to estimate.
 uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, const ImageDesc* aux);
 
 // This frame's distance, measured at two edges near the point where there are any far enough apart; -1 without edges or

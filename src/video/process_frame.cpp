@@ -254,7 +254,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
     });
     // Whatever went wrong, the viewer gets a picture.
     if (status != QVX_OK) bkvdCopyImage(engine->stripePool.get(), dst, main);
-    if (engine->depthState == 2) return QVX_VIDEO_NO_MATCH;  // the estimator couldn't rectify the views
+    if (engine->depthState == QVX_VIDEO_NO_MATCH) return QVX_VIDEO_NO_MATCH;
     if (engine->front.isFlat) return QVX_VIDEO_NO_DEPTH;
     return status != QVX_OK ? status : engine->depthState;
 }

@@ -119,9 +119,9 @@ struct VideoEngine {
     size_t lineLength = 0;   // a band's share of them
 };
 
-// Setters answer 2 for a null engine or a value out of range, and then change nothing.
+// Setters answer QVX_BAD_ARGUMENT, and change nothing, for a null engine or a value out of range.
 
-// 0; 2 for a null out; 4 when memory or threads run out.
+// QVX_NO_MEMORY also when threads run out.
 uint32_t bkvdEngineCreate(std::unique_ptr<VideoEngine>* out);
 uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree);
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list);
@@ -138,7 +138,7 @@ void bkvdCopyImage(ParallelEngine* pool, const ImageDesc* dst, const ImageDesc* 
 // Writes main into dst, blurred by depth where that is known, else as it is. main: a film format
 // (platform/film_frame.h); aux: one of these or gray, or null but for the first frame of a size. dst has main's size
 // and format, and may be main.
-// 0; 2 for another format; 4; 5 for a first frame without aux; QVX_VIDEO_NO_MATCH; QVX_VIDEO_NO_DEPTH. Only with null
-// pointers and a dst that can't take a copy of main, 2 as well, is dst left alone.
+// QVX_BAD_ARGUMENT for another format, QVX_NOT_READY for a first frame without aux, QVX_VIDEO_NO_MATCH or
+// QVX_VIDEO_NO_DEPTH. dst is left alone only with null pointers and where it can't take a copy of main.
 uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, ImageDesc* dst,
                           VideoFrameParams* params);

@@ -7,7 +7,7 @@
 #include "platform/task_pool.h"
 
 // In place, rows without padding. sigmaS / sigmaR, truncated, is what a step of one level counts in pixels; at most
-// 128. Runs on the calling thread. 0, also without memory: the map then stays as it is.
+// 128. Runs on the calling thread. Always 0; without memory the map stays as it is.
 int32_t kxDomainTransformFilter(MHandle memory, uint8_t* map, int32_t width, int32_t height, int32_t iterations,
                                 ParallelEngine* pool, float sigmaS, float sigmaR);
 

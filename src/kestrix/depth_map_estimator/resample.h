@@ -6,8 +6,8 @@
 #include "platform/image_desc.h"
 
 // Writes dst (its size, first plane and first pitch count), three bytes a pixel, the mean of four samples each.
-// scaleX, scaleY: source pixels per destination pixel. 0; 2 for a null pointer or a source that is smaller than dst,
-// 3 for a format that is not served.
+// scaleX, scaleY: source pixels per destination pixel. QVX_BAD_ARGUMENT for a null pointer or a source that is smaller
+// than dst, QVX_UNSUPPORTED for a format that is not served.
 int32_t kxResizeImage(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY);
 
 // The same as the R, G, B bytes that the network knows. False for other formats than those of films and BGR24.

@@ -23,7 +23,7 @@ void kxDomainTransformWhole(const int16_t* src, uint16_t* dst, const int32_t* co
 void kxDomainTransformRowsAlt(const uint8_t* src, uint8_t* dst, const int32_t* coords, int32_t width, int32_t height,
                               int32_t channels, int32_t radius);
 
-// Filters data in place. guide: three bytes a pixel. 0, also without memory: the data then stays as it is.
+// Filters data in place. guide: three bytes a pixel. Always 0; without memory the data stays as it is.
 int32_t kxDomainTransformFilterAlt(MHandle memory, const uint8_t* guide, uint8_t* data, int32_t width, int32_t height,
                                    int32_t guidePitch, int32_t channels, int32_t iterations, float sigmaS,
                                    float sigmaR);

@@ -32,7 +32,7 @@ std::vector<KxInterestPoint> kxFastHessianGetIpoints(KxFastHessian* detector, in
 // The same with one filter size that suits the image's, each point moved to the best pixel around it.
 std::vector<KxInterestPoint> kxFastHessianGetIpointsTh(const KxFastHessian* detector, int32_t maxPoints);
 
-// 0, or 2 for a null argument or an image that isn't gray. out stands on sums.
+// QVX_BAD_ARGUMENT for a null argument or an image that isn't gray. out stands on sums.
 int32_t kxIntegralImageGray(const ImageDesc* image, std::vector<uint32_t>* sums, KxIntegralImage* out);
 int32_t kxIntegralImageFromBuffer(uint8_t* data, int32_t width, int32_t height, std::vector<uint32_t>* sums,
                                   KxIntegralImage* out);

@@ -8,7 +8,7 @@
 #include "platform/memory.h"
 
 // Refines the map at half its size and enlarges it again. Width and height are even; the guide is a frame of the same
-// scene, at least half as large and of a format that kxResizeImage takes. 0, or 4 without memory.
+// scene, at least half as large and of a format that kxResizeImage takes.
 uint32_t kxRefineHalfSize(uint8_t* map, int32_t width, int32_t height, const ImageDesc* guide);
 
 // Refines a map of the guide's size (three bytes a pixel, at least 15 x 15), mixes it with the previous one and gives
@@ -24,7 +24,8 @@ uint32_t kxFocusBehindHysteresis(uint8_t* map, int32_t width, int32_t height, in
 // Whether a point of the camera's frame is about as near as the foreground of the estimator's current map.
 bool kxPointNearForeground(const KxDepthContext* ctx, int32_t x, int32_t y);
 
-// 0 for two images of one size and mode 0; 3 for another mode, 2 for other sizes, -1 without memory.
+// QVX_OK for two images of one size and mode 0; QVX_UNSUPPORTED for another mode, QVX_BAD_ARGUMENT for other sizes, -1
+// without memory.
 int32_t kxCheckImagePair(MHandle memory, const ImageDesc* a, ImageDesc* b, int32_t mode);
 
 // kxTemporalBlend with a status: 0.

@@ -5,6 +5,6 @@
 
 struct KxDepthContext;
 
-// Works on ctx->mainInput and auxInput, which the caller sets, through the job maps, and writes the job map. 0; 2
-// without frames, 4 without memory, 5 when the range is empty or no count of candidates that the matcher takes.
+// Works on ctx->mainInput and auxInput, which the caller sets, through the job maps, and writes the job map.
+// QVX_BAD_ARGUMENT without frames, QVX_NOT_READY when the range is no count of candidates that the matcher takes.
 int32_t kxDepthWorkerNoNet(KxDepthContext* ctx);

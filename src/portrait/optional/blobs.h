@@ -3,7 +3,7 @@
 
 #include "portrait/mask_image.h"
 
-// Draws a line with round ends. 2 for a thickness of 0.
+// Draws a line with round ends. QVX_BAD_ARGUMENT for a thickness of 0.
 uint32_t pmaskDrawLine(uint8_t* plane, int32_t width, int32_t height, int32_t pitch, int32_t channels, int32_t x0,
                        int32_t y0, int32_t x1, int32_t y1, const uint8_t* colour, uint8_t thickness);
 

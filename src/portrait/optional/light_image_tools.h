@@ -4,7 +4,7 @@
 #include "platform/mcv/optional/resize_object.h"
 #include "portrait/optional/lighting/light_image.h"
 
-// Copies what both images have room for. 2 for two formats.
+// Copies what both images have room for. QVX_BAD_ARGUMENT for two formats.
 uint32_t shelumaCopyImage(ImageDesc* dst, const ImageDesc* src);
 uint32_t shelumaClearImage(ImageDesc* image, uint8_t value);
 // Makes dst a view of the rectangle, which lies within src.

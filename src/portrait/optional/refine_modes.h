@@ -15,7 +15,7 @@ uint32_t pmaskRefineFine(MHandle memory, ParallelEngine* pool, const ImageDesc* 
                          const ImageDesc* mask, uint32_t scaleShift, uint32_t mode, ImageDesc* out, int flag);
 
 // Writes a mask of 0 and 255 at the working size, 255 the background. useLandmarks: all within the outline that the
-// context's first 37 points make belongs to the subject; 2 when there are fewer points.
+// context's first 37 points make belongs to the subject.
 uint32_t prepareByLandmarks(const PortraitMaskContext& context, bool useLandmarks, ImageDesc* result);
 
 // Writes the mask of the photograph, 255 the background. scratch has the working size.

@@ -1,5 +1,5 @@
 // Changes how the blur of films looks, for callers that link the engine; exported calls take it as VideoBlurSettings
-// has it. Setters answer 2 for a null engine or a value out of range, and then change nothing.
+// has it. Setters answer QVX_BAD_ARGUMENT, and change nothing, for a null engine or a value out of range.
 #pragma once
 
 #include "calib/optional/engine_cameras.h"

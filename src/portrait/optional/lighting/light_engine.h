@@ -19,7 +19,7 @@ struct ShelumaContext;
 
 constexpr uint32_t kBackdropLight = 42;  // all but the subject is black
 
-// captureFlag: 0, or 1 for the lights of a preview's captures, of which there are none. 2 above that.
+// captureFlag: 0, or 1 for the lights of a preview's captures, of which there are none.
 uint32_t Sheluma_Create(MHandle memory, uint32_t captureFlag, ShelumaContext** out);
 void Sheluma_Destroy(ShelumaContext* context);
 
@@ -29,5 +29,6 @@ uint32_t Sheluma_SetMaskImage(ShelumaContext* context, const ImageDesc* mask);
 uint32_t Sheluma_SetLightMode(ShelumaContext* context, uint32_t mode);
 uint32_t Sheluma_SetAuxValue(ShelumaContext* context, uint32_t value);
 
-// output: the source's format, and at least its size. 4 for a light mode without an effect, 5 without a source.
+// output: the source's format, and at least its size. QVX_NO_MEMORY for a light mode without an effect, QVX_NOT_READY
+// without a source.
 uint32_t Sheluma_Process(ShelumaContext* context, const ImageDesc* output);

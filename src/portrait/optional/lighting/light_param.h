@@ -20,7 +20,7 @@ public:
     uint32_t getSource(ImageDesc* out) const;
     uint32_t getMask(ImageDesc* out) const;
     uint32_t getOutput(ImageDesc* out) const;
-    // 5 without a source.
+    // QVX_NOT_READY without a source.
     uint32_t getSourceSize(int32_t* width, int32_t* height) const;
 
     // For effects that need more than the backdrop does; see optional/light_services.cpp.
