@@ -167,6 +167,20 @@ TEST_F(Portrait, ImagesHandedOutStayAsTheyAre) {
     EXPECT_EQ(std::memcmp(matte.plane[0], before.data(), bytes), 0);
 }
 
+// The app goes on with the depth image that it still has.
+TEST_F(Portrait, AfterAFailedCapturePicturesComeBackAsTheyAre) {
+    const ImageDesc& photo = photographs().main.desc;
+    Image result(PIXFMT_NV21, kWidth, kHeight);
+    DepthImage depth = {};
+    DisparityParam param;
+    QVX_BKIM_GetDefaultParam(&param);
+    ASSERT_EQ(capture(), 0u);
+    ASSERT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 0u);
+    EXPECT_EQ(QVX_BKIM_CalcDisparityData(camera, &photo, nullptr, &param), 2u);
+    EXPECT_EQ(QVX_BKIM_GProcess(camera, &depth, &photo, &kRender, &result.desc), 0u);
+    EXPECT_TRUE(sameLuma(result.desc, photo));
+}
+
 TEST_F(Portrait, ARenderAfterResetStillHasItsMask) {
     ASSERT_EQ(capture(), 0u);
     EXPECT_EQ(QVX_BKIM_Reset(camera), 0u);

@@ -228,14 +228,14 @@ bool fits(const ImageDesc* main, const ImageDesc* aux, const DisparityRequest* r
 // What a failed call leaves: a flat map, with which a render gives the picture back as it was.
 void leaveFlatMap(RefocusEngine* e) {
     CaptureResult& result = e->capture;
-    result.disparity.release();  // whatever happens, an earlier photograph's map is gone
-    result.faceCount = 0;        // and so are its faces; this one's may still be turned
+    result.disparity.release();    // whatever happens, an earlier photograph's map is gone
+    result.faceCount = 0;          // and so are its faces; this one's may still be turned
+    result.disparityReady = true;  // without a size or memory for a map, too
     if (e->workWidth < 1 || e->workHeight < 1) return;
     guarded([&]() -> uint32_t {
         result.disparity = cv::Mat::zeros(e->workHeight, e->workWidth, CV_8UC1);
         return QVX_OK;
     });
-    result.disparityReady = !result.disparity.empty();
 }
 
 }  // namespace
