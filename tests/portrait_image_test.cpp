@@ -104,6 +104,11 @@ TEST(PortraitImage, ReductionTakesTheMeanOfEachArea) {
     EXPECT_TRUE(larger.is([](int, int, int) { return 7; }));
     in.format = PIXFMT_RGB24;
     EXPECT_EQ(pmaskConvertResize(nullptr, &in, &out), 3u);
+
+    Plane gray(1000, 1000, 3, 200), tiny(30, 30, 3);  // each pixel the mean of as many as in 110 megapixels
+    in = bgrOf(gray), out = bgrOf(tiny);
+    EXPECT_EQ(reduceToBgr(nullptr, &in, &out), 0u);
+    EXPECT_TRUE(tiny.is([](int, int, int) { return 200; }));
 }
 
 TEST(PortraitImage, DoublingKeepsPixelsAtEvenPlaces) {

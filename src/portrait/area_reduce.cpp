@@ -53,8 +53,8 @@ bool describe(const ImageDesc& image, Source* out) {
     return true;
 }
 
-// What the columns count for in one output pixel, in 16384ths of it: `whole` for those from first to end - 1, less for
-// the one before and the one behind them. Where they are not covered at all, that is 0.
+// What the columns count for in one output pixel, as a part of it with `bits` fraction bits: `whole` for those from
+// first to end - 1, less for the one before and the one behind them. Where they are not covered at all, that is 0.
 struct Columns {
     int32_t first, end;
     uint32_t before, behind;
@@ -63,11 +63,16 @@ struct Columns {
 struct Weights {
     std::vector<Columns> columns;
     uint32_t whole;
+    int bits = 14;
 };
 
 bool weigh(int32_t srcWidth, int32_t srcHeight, int32_t dstWidth, int32_t dstHeight, Weights* out) {
     const float scale = float(srcWidth) / float(dstWidth), share = 1 / (scale * (float(srcHeight) / float(dstHeight)));
-    const auto weight = [share](float covered) { return uint32_t(int(2 * (share * covered * 16384) + 1) >> 1); };
+    // Where hundreds of pixels become one, as in photographs above 80 megapixels, each counts for so little that 14
+    // bits would round the brightness to another. 22 still let the sums fit.
+    if (share < 1.0f / 800) out->bits = 22;
+    const float one = float(1 << out->bits);
+    const auto weight = [=](float covered) { return uint32_t(int(2 * (share * covered * one) + 1) >> 1); };
     out->whole = weight(1);
     out->columns.resize(size_t(dstWidth));
     for (int32_t x = 0; x < dstWidth; ++x) {
@@ -158,6 +163,7 @@ template <class Sum>
 void reduceRows(const Source& source, int32_t srcHeight, ImageDesc* dst, const Weights& weights, int32_t first,
                 int32_t end) {
     const int64_t height = rowHeight(srcHeight, dst->height);
+    const int bits = weights.bits;
     const size_t values = size_t(dst->width) * 3;
     RowSums<Sum> sums(source);
     std::vector<uint32_t> inner(values), last(values);  // weighted sums: of the rows that lie inside, of the last one
@@ -182,8 +188,8 @@ void reduceRows(const Source& source, int32_t srcHeight, ImageDesc* dst, const W
             int value[3];
             for (size_t c = 0; c < 3; ++c) {
                 const uint64_t k = inner[i + c], s = last[i + c];
-                value[c] = cut.over > 0 ? int((((s * uint64_t(1024 - cut.over) + k * 1024) >> 23) + 1) >> 1)
-                                        : int((((k + s) >> 13) + 1) >> 1);
+                value[c] = cut.over > 0 ? int((((s * uint64_t(1024 - cut.over) + k * 1024) >> (9 + bits)) + 1) >> 1)
+                                        : int((((k + s) >> (bits - 1)) + 1) >> 1);
             }
             if (source.yuv)
                 yuvToBgr(value[0], value[1], value[2], out + i);
