@@ -4,10 +4,12 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/large_memory.h"
+
 namespace {
 
 cv::Mat product(const cv::Mat& a, const cv::Mat& b, ParallelEngine* pool) {
-    cv::Mat out(a.size(), CV_16UC1);
+    cv::Mat out = newImage(a.size(), CV_16UC1);
     forRows(pool, a.rows, [&](int y) {
         const uint8_t *p = a.ptr(y), *q = b.ptr(y);
         uint16_t* to = out.ptr<uint16_t>(y);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/guided_filter.h"
+#include "platform/large_memory.h"
 #include "platform/resize.h"
 #include "platform/status.h"
 
@@ -53,7 +54,7 @@ void boxMeanRows(const cv::Mat& in, cv::Mat& out, int radius, int first, int end
 }
 
 cv::Mat boxMean(ParallelEngine* pool, const cv::Mat& in, int radius) {
-    cv::Mat out(in.size(), CV_32FC1);
+    cv::Mat out = newImage(in.size(), CV_32FC1);
     const auto rows = in.depth() == CV_8U    ? boxMeanRows<uint8_t, uint32_t>
                       : in.depth() == CV_16U ? boxMeanRows<uint16_t, uint32_t>
                                              : boxMeanRows<float, float>;
