@@ -3,11 +3,13 @@
 #include <quorvex_velantra.h>
 
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <opencv2/imgproc.hpp>
 #include <stdexcept>
 #include <string>
 
@@ -18,10 +20,16 @@ namespace {
 
 struct Options {
     std::string main, aux, calibration;
-    int focusX = -1, focusY = -1;  // pixels; the middle of the picture when not given
+    bool hasFocus = false;       // else the middle of the picture
+    int focusX = 0, focusY = 0;  // pixels
     int intensity = 80;
     std::string portrait;
     FaceRect face = {};
+};
+
+// The command line has to be another one.
+struct Misuse : std::runtime_error {
+    using std::runtime_error::runtime_error;
 };
 
 // Every call answers a status. advice: what to do about one that isn't QVX_OK.
@@ -121,6 +129,18 @@ cv::Mat evenPicture(const std::string& path) {
     return picture(cv::Rect(0, 0, picture.cols & ~1, picture.rows & ~1));
 }
 
+void write(const std::string& name, const cv::Mat& picture) {
+    if (!writePicture(name, picture))
+        throw std::runtime_error(name + " can't be written: run this in a folder that you may write to, with room");
+}
+
+// part: what an option names, of the picture.
+void checkInside(const cv::Mat& picture, const cv::Rect& part, const char* option) {
+    if ((part & cv::Rect({}, picture.size())).empty())
+        throw Misuse(std::string(option) + " lies outside the picture, which has " + std::to_string(picture.cols) +
+                     " x " + std::to_string(picture.rows) + " pixels");
+}
+
 int help() {
     std::puts(
         "./refocus.sh                    makes a stereo capture of its own and refocuses it\n"
@@ -148,8 +168,9 @@ std::string parse(int argc, char** argv, Options& o) {
         if (arg == "--calibration" && *value)
             o.calibration = value, ++i;
         else if (arg == "--focus" && std::sscanf(value, "%d,%d%c", &o.focusX, &o.focusY, &rest) == 2)
-            ++i;
-        else if (arg == "--intensity" && std::sscanf(value, "%d%c", &o.intensity, &rest) == 1)
+            o.hasFocus = true, ++i;
+        else if (arg == "--intensity" && std::sscanf(value, "%d%c", &o.intensity, &rest) == 1 && o.intensity >= 0 &&
+                 o.intensity <= 100)
             ++i;
         else if (arg == "--portrait" && *value)
             o.portrait = value, ++i;
@@ -170,12 +191,13 @@ std::string parse(int argc, char** argv, Options& o) {
 
 void runPortrait(const Options& o) {
     const cv::Mat picture = evenPicture(o.portrait);
+    checkInside(picture, {{o.face.left, o.face.top}, cv::Point(o.face.right, o.face.bottom)}, "--face");
     const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
     scene::Image result(PIXFMT_NV21, picture.cols, picture.rows);
     cv::Mat mask;
     lightPortrait(photo.desc, o.face, result.desc, mask);
-    if (!writePicture("portrait.png", scene::toBgr(result.desc)) || !writePicture("person.png", mask))
-        throw std::runtime_error("The result can't be written: run this in a folder that you may write to");
+    write("portrait.png", scene::toBgr(result.desc));
+    write("person.png", mask);
     std::puts("Wrote portrait.png and person.png");
 }
 
@@ -186,15 +208,24 @@ void run(const Options& o) {
         scene::Capture capture = scene::render(scene::showpiece(4000, 3000));
         main = capture.main;
         aux = capture.aux;
-        if (!writePicture("capture_main.png", main) || !writePicture("capture_aux.png", aux))
-            throw std::runtime_error("The capture can't be written: run this in a folder that you may write to");
     } else {
         main = evenPicture(o.main);
         aux = evenPicture(o.aux);
     }
+    const RenderParam render = {o.hasFocus ? o.focusX : main.cols / 2, o.hasFocus ? o.focusY : main.rows / 2,
+                                o.intensity};
+    checkInside(main, {render.focusX, render.focusY, 1, 1}, "--focus");
+    if (o.main.empty()) {
+        write("capture_main.png", main);
+        write("capture_aux.png", aux);
+    }
 
     std::vector<uint8_t> calibration;
     if (o.calibration.empty()) {
+        if (std::abs(double(main.cols) * aux.rows / (double(main.rows) * aux.cols) - 1) > 0.05)
+            throw std::runtime_error(o.main + " and " + o.aux +
+                                     " differ in shape: give two pictures of one moment, or the cameras' calibration");
+        if (aux.size() != main.size()) cv::resize(aux, aux, main.size(), 0, 0, cv::INTER_AREA);
         std::puts("No calibration file: assuming two equal, level cameras side by side");
         calibration = scene::levelCalibration(main.cols, main.rows);
     } else {
@@ -206,15 +237,13 @@ void run(const Options& o) {
 
     const scene::Image mainImage = scene::fromBgr(main, PIXFMT_NV21), auxImage = scene::fromBgr(aux, PIXFMT_NV21);
     scene::Image result(PIXFMT_NV21, main.cols, main.rows);
-    const RenderParam render = {o.focusX < 0 ? main.cols / 2 : o.focusX, o.focusY < 0 ? main.rows / 2 : o.focusY,
-                                o.intensity};
     std::printf("Refocusing %d x %d pixels on (%d, %d), intensity %d\n", main.cols, main.rows, render.focusX,
                 render.focusY, render.intensity);
     cv::Mat depth;
     refocus(mainImage.desc, auxImage.desc, calibration, render, result.desc, depth);
 
-    if (!writePicture("refocused.png", scene::toBgr(result.desc)) || !writePicture("depth.png", depth))
-        throw std::runtime_error("The result can't be written: run this in a folder that you may write to");
+    write("refocused.png", scene::toBgr(result.desc));
+    write("depth.png", depth);
     std::puts("Wrote refocused.png and depth.png");
 }
 
@@ -231,6 +260,9 @@ int main(int argc, char** argv) {
     try {
         options.portrait.empty() ? run(options) : runPortrait(options);
         return 0;
+    } catch (const Misuse& e) {
+        std::fprintf(stderr, "%s.\n", e.what());
+        return 2;
     } catch (const std::exception& e) {
         std::fprintf(stderr, "%s.\n", e.what());
         return 1;

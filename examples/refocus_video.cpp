@@ -2,9 +2,12 @@
 // or without arguments to see it work on a scene that it makes itself.
 #include <quorvex_velantra.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -25,7 +28,8 @@ using Clock = std::chrono::steady_clock;
 
 struct Options {
     std::string main, aux, calibration, output = "refocused.mp4";
-    int focusX = -1, focusY = -1;  // pixels; the middle of the picture when not given
+    bool hasFocus = false;       // else the middle of the picture
+    int focusX = 0, focusY = 0;  // pixels
     int blur = 100;
 };
 
@@ -34,6 +38,11 @@ struct Film {
     int width = 0, height = 0, frames = 0;
     double rate = 30;
     std::function<bool(int i, cv::Mat& main, cv::Mat& aux, VideoParam& param)> next;
+};
+
+// The command line has to be another one.
+struct Misuse : std::runtime_error {
+    using std::runtime_error::runtime_error;
 };
 
 void check(uint32_t status, const char* advice) {
@@ -64,23 +73,38 @@ Film madeFilm() {
 }
 
 Film openFilm(const Options& o) {
-    auto open = [](const std::string& path) {
+    auto open = [&o](const std::string& path) {
         auto video = std::make_shared<cv::VideoCapture>(path);
         if (!video->isOpened()) throw std::runtime_error(path + " can't be read: give a video file");
+        std::error_code none;
+        if (std::filesystem::equivalent(path, o.output, none))
+            throw Misuse("--output would overwrite " + path + ": give another name");
         return video;
     };
+    auto size = [](cv::VideoCapture& video) {
+        return cv::Size(int(video.get(cv::CAP_PROP_FRAME_WIDTH)) & ~1, int(video.get(cv::CAP_PROP_FRAME_HEIGHT)) & ~1);
+    };
     const auto main = open(o.main), aux = open(o.aux);
+    const cv::Size all = size(*main), second = size(*aux);
+    if (std::min({all.width, all.height, second.width, second.height}) < 64)
+        throw std::runtime_error("The videos are too small: give some of at least 64 x 64 pixels");
+    if (o.calibration.empty() && std::abs(all.aspectRatio() / second.aspectRatio() - 1) > 0.05)
+        throw std::runtime_error(o.main + " and " + o.aux +
+                                 " differ in shape: give two videos of one scene, or the cameras' calibration");
+    if (o.hasFocus && !cv::Rect({}, all).contains({o.focusX, o.focusY}))
+        throw Misuse("--focus lies outside the video, which has " + std::to_string(all.width) + " x " +
+                     std::to_string(all.height) + " pixels");
     Film film;
-    film.width = int(main->get(cv::CAP_PROP_FRAME_WIDTH)) & ~1;
-    film.height = int(main->get(cv::CAP_PROP_FRAME_HEIGHT)) & ~1;
+    film.width = all.width;
+    film.height = all.height;
     film.frames = std::max(int(main->get(cv::CAP_PROP_FRAME_COUNT)), 0);
     const double rate = main->get(cv::CAP_PROP_FPS);
     if (rate >= 1 && rate <= 240) film.rate = rate;
     film.next = [=](int, cv::Mat& a, cv::Mat& b, VideoParam& p) {
         if (!main->read(a) || !aux->read(b)) return false;
         for (cv::Mat* picture : {&a, &b}) *picture = (*picture)(cv::Rect(0, 0, picture->cols & ~1, picture->rows & ~1));
-        p.focusX = o.focusX >= 0 ? o.focusX : a.cols / 2;
-        p.focusY = o.focusY >= 0 ? o.focusY : a.rows / 2;
+        p.focusX = o.hasFocus ? o.focusX : a.cols / 2;
+        p.focusY = o.hasFocus ? o.focusY : a.rows / 2;
         return true;
     };
     return film;
@@ -96,6 +120,17 @@ cv::VideoWriter openWriter(const std::string& path, const Film& film) {
     throw std::runtime_error(path + " can't be written: give a name that ends in .mp4, in a folder of your own");
 }
 
+// Takes the output away again unless it was finished.
+struct Unfinished {
+    cv::VideoWriter& writer;
+    const std::string& path;
+    bool finished = false;
+    ~Unfinished() {
+        writer.release();
+        if (!finished) std::remove(path.c_str());
+    }
+};
+
 // A handle that frees itself.
 struct Video {
     VideoContext* handle = nullptr;
@@ -108,6 +143,8 @@ void refocus(const Film& film, const Options& o) {
     if (!o.calibration.empty()) {
         std::ifstream file(o.calibration, std::ios::binary);
         calibration.assign(std::istreambuf_iterator<char>(file), {});
+        if (calibration.empty())
+            throw std::runtime_error(o.calibration + " can't be read: give the module's calibration data");
     }
     Video video;
     const CameraImageInfo sizes = {film.width, film.height, film.width, film.height};
@@ -120,6 +157,7 @@ void refocus(const Film& film, const Options& o) {
     param.blurLevel = o.blur;
 
     cv::VideoWriter writer = openWriter(o.output, film);
+    Unfinished output{writer, o.output};
     scene::Image result(PIXFMT_NV21, film.width, film.height);
     const auto interval = std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(1 / film.rate));
     cv::Mat mainPicture, auxPicture;
@@ -145,6 +183,10 @@ void refocus(const Film& film, const Options& o) {
         }
     }
     if (frames == 0) throw std::runtime_error("The videos have no frames");
+    writer.release();
+    if (!cv::VideoCapture(o.output).isOpened())
+        throw std::runtime_error(o.output + " can't be completed: make room on the disk");
+    output.finished = true;
     const double each = std::chrono::duration<double, std::milli>(spent).count() / frames;
     std::printf("\n%s: %.1f ms a frame, %d of %d (%.1f %%) in time for %.0f frames a second\n", o.output.c_str(), each,
                 inTime, frames, 100.0 * inTime / frames, film.rate);
@@ -177,8 +219,10 @@ std::string parse(int argc, char** argv, Options& o) {
         char end;
         if (word == "--calibration") o.calibration = argv[i];
         else if (word == "--output") o.output = argv[i];
-        else if (word == "--focus" && std::sscanf(argv[i], "%d,%d%c", &o.focusX, &o.focusY, &end) == 2) continue;
-        else if (word == "--blur" && std::sscanf(argv[i], "%d%c", &o.blur, &end) == 1) continue;
+        else if (word == "--focus" && std::sscanf(argv[i], "%d,%d%c", &o.focusX, &o.focusY, &end) == 2)
+            o.hasFocus = true;
+        else if (word == "--blur" && std::sscanf(argv[i], "%d%c", &o.blur, &end) == 1 && o.blur >= 0 && o.blur <= 100)
+            continue;
         else return word;
     }
     return files == 1 ? o.main : "";
@@ -197,8 +241,12 @@ int main(int argc, char** argv) {
     cv::utils::logging::setLogLevel(cv::utils::logging::LOG_LEVEL_SILENT);  // what goes wrong is said below
     try {
         refocus(options.main.empty() ? madeFilm() : openFilm(options), options);
+    } catch (const Misuse& e) {
+        std::fprintf(stderr, "%s.\n", e.what());
+        return 2;
     } catch (const std::exception& e) {
-        std::fprintf(stderr, "\n%s\n", e.what());
+        std::puts("");  // ends the line that counts the frames
+        std::fprintf(stderr, "%s.\n", e.what());
         return 1;
     }
     return 0;
