@@ -22,16 +22,19 @@ bool isFrameSize(int32_t width, int32_t height) {
     return width >= kSmallestSide && width <= kLargestSide && height >= kSmallestSide && height <= kLargestSide;
 }
 
-void setWorkSize(KxDepthContext* ctx) {
-    const int width = ctx->mainWidth, height = ctx->mainHeight;
-    const int most = ctx->mode == 0 ? 500 : 1100;
+cv::Size workSize(uint32_t mode, int width, int height) {
+    const int most = mode == 0 ? 500 : 1100;
     int factor = 1;
-    if (ctx->mode == 0 && width == 1680 && height == 720)
+    if (mode == 0 && width == 1680 && height == 720)
         factor = 4;
     else if (width > most || height > most)
         factor = (std::max(width, height) + most - 1) / most;
-    ctx->workWidth = factor == 1 ? width : width / factor / 2 * 2;
-    ctx->workHeight = factor == 1 ? height : height / factor / 2 * 2;
+    return factor == 1 ? cv::Size(width, height) : cv::Size(width / factor / 2 * 2, height / factor / 2 * 2);
+}
+
+void setWorkSize(KxDepthContext* ctx) {
+    const cv::Size size = workSize(ctx->mode, ctx->mainWidth, ctx->mainHeight);
+    ctx->workWidth = size.width, ctx->workHeight = size.height;
 }
 
 // Cameras side by side that look straight ahead, centres in the middle.
@@ -105,9 +108,15 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
 
 }  // namespace
 
+bool kxDepthTakesFrames(int32_t mainWidth, int32_t mainHeight, int32_t auxWidth, int32_t auxHeight, uint32_t mode) {
+    if (!isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight)) return false;
+    const cv::Size work = workSize(mode, mainWidth, mainHeight);
+    return std::min(work.width, work.height) >= kSmallestWorkSide;
+}
+
 KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                               int32_t auxHeight, uint32_t mode, const KxCameraParams* params) {
-    if (!isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight) || mode > 1) return nullptr;
+    if (mode > 1 || !kxDepthTakesFrames(mainWidth, mainHeight, auxWidth, auxHeight, mode)) return nullptr;
     KxDepthContext* ctx = new (std::nothrow) KxDepthContext;
     if (!ctx) return nullptr;
     ctx->mode = mode;
@@ -117,7 +126,7 @@ KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHei
     ctx->camera =
         params ? caliRectifyFromRecord(*params) : plainCalibration(mainWidth, mainHeight, auxWidth, auxHeight);
     ctx->pool.reset(parallelEngineCreate(memory, 1));  // there is never more than one job
-    if (!ctx->pool || std::min(ctx->workWidth, ctx->workHeight) < kSmallestWorkSide) {
+    if (!ctx->pool) {
         delete ctx;
         return nullptr;
     }

@@ -57,6 +57,7 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     engine->blurredFrames = engine->calmFrames = 0;
     engine->front.isFlat = false;
     engine->depthState = engine->lastJobResult = QVX_OK;
+    if (!kxDepthTakesFrames(main->width, main->height, aux->width, aux->height, 0)) return QVX_UNSUPPORTED;
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
                                           camera.calibrated ? &camera.caliRecord : nullptr));
     KxDepthContext* estimator = engine->estimator.get();
