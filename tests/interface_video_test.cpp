@@ -243,6 +243,27 @@ TEST(VideoFilm, WithoutDepthTheBlurOfTheLastSceneFades) {
     EXPECT_TRUE(copied(other.desc, video.result.desc));
 }
 
+// No newer depth comes: the point that the viewer touches counts, however near the last one it is.
+TEST(VideoFilm, ANewFocusPointCountsWithoutASecondView) {
+    constexpr int kOnTheSquare = 305, kOnTheWall = 345;
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    auto blurOfTheSquare = [&](int focusX, int frames, const ImageDesc* aux) {
+        video.param.focusX = focusX;
+        while (frames-- > 0) {
+            video.frame(video.main().desc, aux);
+            while (!video.handle->engine->jobDone) waitForDepth();
+        }
+        auto square = [](const scene::Image& image) {
+            const int pitch = image.desc.pitch[0];
+            return cv::Mat(50, 80, CV_8U, image.desc.plane[0] + 110 * pitch + 200, size_t(pitch));
+        };
+        return cv::norm(square(video.main()), square(video.result), cv::NORM_L1) / (50 * 80);
+    };
+    EXPECT_LT(blurOfTheSquare(kOnTheSquare, 40, &video.aux().desc), 1);
+    EXPECT_GT(blurOfTheSquare(kOnTheWall, 25, nullptr), 5);
+}
+
 // Whatever turns up in the middle of a video comes back as a picture, and the blur comes back with the usual frames.
 TEST(VideoEverydayUse, OddFramesDoNoHarm) {
     const float coef[11] = {0, 0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f, 0.9f, 1};

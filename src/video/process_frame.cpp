@@ -22,6 +22,8 @@ namespace {
 constexpr int kFadeFrames = 30, kCalmFrames = 15;
 constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;  // of the blur map, from frame to frame
 
+constexpr int kLateFrames = 15;  // without a depth job, until no newer map is expected
+
 bool usable(const ImageDesc& main, const ImageDesc* aux) {
     auto hasLuma = [](const ImageDesc& image) { return isFilmFormat(image.format) || image.format == PIXFMT_GRAY; };
     return isFilmFormat(main.format) && (!aux || (hasLuma(*aux) && hasPlanes(*aux)));
@@ -129,12 +131,14 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, 
     engine->startFocus = {frame.focusX, frame.focusY};
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
+    engine->framesSinceJob = 0;
     engine->jobDone.store(false, std::memory_order_relaxed);
     engine->jobId = parallelEnginePostTask(engine->jobPool.get(), bkvdDepthTask, engine);
 }
 
 void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, VideoFrameParams& frame) {
     restartDepth(engine, frame);
+    engine->framesSinceJob = std::min(engine->framesSinceJob + 1, kLateFrames);
     if (jobRunning(engine)) return;
     if (frame.refresh == 0) return endJob(engine);
     collectJob(engine);
@@ -174,8 +178,11 @@ RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const 
     if (!hasFocus || frame.blurLevel < 1 || !engine->frontValid) return {};
     const DepthMap& map = engine->front;
     // A point that follows the subject runs ahead of the map: the subject's depth stands where it was back then.
+    // Without newer maps the point itself counts.
     auto near = [main](int a, int b) { return std::abs(int64_t(a) - b) <= main->width / 10; };
-    const bool follows = frame.refresh != 0 && near(frame.focusX, map.focus.x) && near(frame.focusY, map.focus.y);
+    const bool mapsCome = frame.refresh != 0 && engine->framesSinceJob < kLateFrames;
+    const bool follows =
+        mapsCome && map.focus.x >= 0 && near(frame.focusX, map.focus.x) && near(frame.focusY, map.focus.y);
     const cv::Point at = follows ? map.focus : cv::Point(frame.focusX, frame.focusY);
     return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, at.x, at.y, engine->mapScale)));
 }

@@ -102,6 +102,7 @@ struct VideoEngine {
     uint32_t depthState = QVX_OK;
 
     // ---- What a frame leaves for the next one ----
+    int32_t framesSinceJob = 0;  // since the last job began
     uint64_t previousRefresh = 0;
     VideoImage previousBlurMap;
     VideoImage refocusedLuma;       // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
