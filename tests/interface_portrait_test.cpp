@@ -16,20 +16,36 @@ using scene::Image;
 constexpr int kWidth = 640, kHeight = 480;
 constexpr RenderParam kRender = {kWidth / 2, kHeight / 2, 80};
 
-// Somebody before a wall: head, hair, shirt. The aux view is the same picture moved.
+scene::Scene wall(int width, int height) {
+    scene::Scene s;
+    s.width = width;
+    s.height = height;
+    s.shapes = {{scene::Shape::Rectangle, -40, -40, float(width + 80), float(height + 80), 3, {150, 190, 170}, 30}};
+    return s;
+}
+
+// Head, hair, shirt, in a picture of 640 x 480 that is scaled and moved. Answers the face.
+FaceRect addPerson(scene::Scene& s, float scale = 1, float x = 0, float y = 0) {
+    const cv::Scalar skin(130, 160, 210), hair(30, 40, 60), shirt(150, 70, 40);
+    const auto add = [&](float left, float top, float width, float height, float disparity, cv::Scalar colour,
+                         float texture) {
+        s.shapes.push_back({scene::Shape::Ellipse, x + scale * left, y + scale * top, scale * width, scale * height,
+                            disparity, colour, texture});
+    };
+    add(180, 270, 280, 420, 15, shirt, 20);
+    add(250, 80, 140, 190, 15.5f, hair, 20);
+    add(265, 115, 110, 150, 16, skin, 10);
+    return {int(x + scale * 265), int(y + scale * 115), int(x + scale * 375), int(y + scale * 265)};
+}
+
+// Somebody before a wall. The aux view is the same picture moved.
 struct Photographs {
     Image main, aux, semiPlanarU, colours;
 };
 const Photographs& photographs() {
     static const Photographs made = [] {
-        scene::Scene s;
-        s.width = kWidth;
-        s.height = kHeight;
-        const cv::Scalar skin(130, 160, 210), hair(30, 40, 60), shirt(150, 70, 40), wall(150, 190, 170);
-        s.shapes = {{scene::Shape::Rectangle, -40, -40, kWidth + 80, kHeight + 80, 3, wall, 30},
-                    {scene::Shape::Ellipse, 180, 270, 280, 420, 15, shirt, 20},
-                    {scene::Shape::Ellipse, 250, 80, 140, 190, 15.5f, hair, 20},
-                    {scene::Shape::Ellipse, 265, 115, 110, 150, 16, skin, 10}};
+        scene::Scene s = wall(kWidth, kHeight);
+        addPerson(s);
         const scene::Capture c = scene::render(s);
         return Photographs{scene::fromBgr(c.main, PIXFMT_NV21), scene::fromBgr(c.aux, PIXFMT_NV21),
                            scene::fromBgr(c.main, PIXFMT_NV12), scene::fromBgr(c.main, PIXFMT_BGR24)};
@@ -100,6 +116,20 @@ TEST_F(Portrait, LightsThePersonAlone) {
         ASSERT_EQ(render(photo, &larger.desc), 0u);
         EXPECT_TRUE(sameLuma(lit.desc, larger.desc));
     }
+}
+
+TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
+    scene::Scene s = wall(1280, 960);
+    FaceRect faces[] = {addPerson(s, 1.5f, -150, 80), addPerson(s, 0.4f, 880, 270)};
+    const Image photo = scene::fromBgr(scene::render(s).main, PIXFMT_NV21);
+    int32_t values[] = {1, 1};
+    DisparityParam param = {0, 60, faces, values, 2};
+    ASSERT_EQ(QVX_BKIM_CalcDisparityData(camera, &photo.desc, &photo.desc, &param), 0u);
+    ASSERT_TRUE(hasMask());
+    DepthImage mask = {};
+    ASSERT_EQ(QVX_BKIM_GetGDepthData(camera, &mask), 0u);
+    for (const FaceRect& face : faces)
+        EXPECT_EQ(lumaAt(mask.image, (face.left + face.right) / 2, (face.top + face.bottom) / 2), 255);
 }
 
 TEST_F(Portrait, OtherCapturesGetAMap) {

@@ -39,20 +39,29 @@ uint32_t fillNetInput(PortraitMaskContext& context, const ImageDesc& input, Imag
 }
 
 // The part of a picture of that size where the network saw people, with some room around them; in steps of 8 pixels, so
-// that its working size is exactly half. Empty when that is nobody, or nearly the whole picture.
-cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size) {
+// that its working size is exactly half. Those far smaller than others only count when the app names them. Empty when
+// that is nobody, or nearly the whole picture.
+cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size, const PortraitFaceInfo& faces) {
     const cv::Mat seen(netMask.height, netMask.width, CV_8UC1, netMask.plane[0], size_t(netMask.pitch[0]));
     cv::Mat pieces, stats, centres;
     const int count = cv::connectedComponentsWithStats(seen > 127, pieces, stats, centres);
     int largest = 0;
     for (int i = 1; i < count; ++i) largest = std::max(largest, stats.at<int>(i, cv::CC_STAT_AREA));
+    const auto scaled = [](int64_t v, int to, int from) { return int(v * to / from); };
+    std::vector<bool> named(static_cast<size_t>(count));
+    for (int32_t i = 0; i < faces.faceCount; ++i) {
+        const FaceRect& face = faces.faces[i];
+        const int x = scaled((int64_t(face.left) + face.right) / 2, seen.cols, size.width);
+        const int y = scaled((int64_t(face.top) + face.bottom) / 2, seen.rows, size.height);
+        if (x >= 0 && y >= 0 && x < seen.cols && y < seen.rows) named[size_t(pieces.at<int>(y, x))] = true;
+    }
     cv::Rect people;
     for (int i = 1; i < count; ++i) {
         const int* piece = stats.ptr<int>(i);
-        if (piece[cv::CC_STAT_AREA] >= largest / 10) people |= cv::Rect(piece[0], piece[1], piece[2], piece[3]);
+        if (named[size_t(i)] || piece[cv::CC_STAT_AREA] >= largest / 10)
+            people |= cv::Rect(piece[0], piece[1], piece[2], piece[3]);
     }
     if (people.empty()) return {};
-    const auto scaled = [](int v, int to, int from) { return int(int64_t(v) * to / from); };
     const int left = scaled(people.x, size.width, seen.cols), right = scaled(people.br().x, size.width, seen.cols);
     const int top = scaled(people.y, size.height, seen.rows), bottom = scaled(people.br().y, size.height, seen.rows);
     const int room = std::max(right - left, bottom - top) / 7;
@@ -64,8 +73,10 @@ cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size) {
 
 // People who are small in a photograph are smaller still in what the network sees. Shows it the part where it found
 // them once more, as large as it can take it. The rest is background.
-uint32_t lookCloser(PortraitMaskContext* context, const ImageDesc& photo, uint32_t orientationCode) {
-    const cv::Rect part = peopleIn(context->netMask, {photo.width, photo.height});
+uint32_t lookCloser(PortraitMaskContext* context, const ImageDesc& photo, uint32_t orientationCode,
+                    const PortraitFaceInfo& faces) {
+    if (photo.format != PIXFMT_NV21) return QVX_OK;
+    const cv::Rect part = peopleIn(context->netMask, {photo.width, photo.height}, faces);
     if (part.empty()) return QVX_OK;
     ImageDesc view = photo;
     view.width = part.width;
@@ -204,7 +215,7 @@ uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orie
         if (status == QVX_OK) status = pmaskCreateNet(made, &net, nullptr);
     }
     if (status == QVX_OK) status = runPersonNet(*context, photo, orientationCode);
-    if (status == QVX_OK) status = lookCloser(context.get(), photo, orientationCode);
+    if (status == QVX_OK) status = lookCloser(context.get(), photo, orientationCode, faces);
     if (status == QVX_OK) status = pmaskSetGuideImage(context.get(), &photo);
     if (status == QVX_OK) status = refineMask(*context, mask);
     if (status != QVX_OK) context.reset();
