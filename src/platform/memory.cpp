@@ -16,6 +16,7 @@
 #if defined(__linux__)
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #endif
 #if defined(__has_feature)
 #if __has_feature(address_sanitizer)
@@ -146,10 +147,20 @@ private:
     std::map<uintptr_t, size_t> free_, used_;
 };
 
+// A process with few addresses needs them for the rest of its memory.
+size_t reserveSize() {
+#if defined(__linux__)
+    rlimit addresses;
+    if (getrlimit(RLIMIT_AS, &addresses) == 0 && addresses.rlim_cur / 4 < kReserve) return 0;
+#endif
+    return kReserve;
+}
+
 // Where the heap's larger blocks lie. It lasts as long as the process: threads may still be at work when that ends.
 Manager& reserve() {
     static Manager* const made = [] {
-        auto* manager = new Manager(kReserve ? heapAlloc(kReserve) : nullptr, kReserve);
+        const size_t size = reserveSize();
+        auto* manager = new Manager(size ? heapAlloc(size) : nullptr, size);
 #if defined(__linux__)
         // A child that is forked in the middle of a capture may go on to use the library.
         pthread_atfork([] { reserve().lock(); }, [] { reserve().unlock(); }, [] { reserve().unlock(); });
