@@ -190,8 +190,9 @@ TEST_F(Portrait, ImagesHandedOutStayAsTheyAre) {
     ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte), 0u);
     const size_t bytes = size_t(kWidth) * kHeight;
     const std::vector<uint8_t> before(depth.image.plane[0], depth.image.plane[0] + bytes);
-    const Image next(PIXFMT_NV21, kWidth / 2, kHeight / 2);
-    ASSERT_EQ(capture(1, next.desc), 0u);
+    ImageDesc narrower = photographs().main.desc;
+    narrower.width -= 64;
+    ASSERT_EQ(capture(1, narrower), 0u);
     ASSERT_TRUE(hasMask());
     EXPECT_EQ(std::memcmp(depth.image.plane[0], before.data(), bytes), 0);
     EXPECT_EQ(std::memcmp(matte.plane[0], before.data(), bytes), 0);
@@ -209,6 +210,11 @@ TEST_F(Portrait, AfterAFailedCapturePicturesComeBackAsTheyAre) {
     EXPECT_EQ(QVX_BKIM_CalcDisparityData(camera, &photo, nullptr, &param), 2u);
     EXPECT_EQ(QVX_BKIM_GProcess(camera, &depth, &photo, &kRender, &result.desc), 0u);
     EXPECT_TRUE(sameLuma(result.desc, photo));
+}
+
+TEST_F(Portrait, NobodyAndNoDepthIsNoSuccess) {
+    EXPECT_EQ(capture(1, Image(PIXFMT_NV21, kWidth, kHeight).desc), 5u);
+    EXPECT_FALSE(hasMask());
 }
 
 TEST_F(Portrait, ARenderAfterResetStillHasItsMask) {

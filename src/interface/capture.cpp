@@ -20,23 +20,22 @@ void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValu
     superNetDetectorRun(nullptr, detector, &main, nullptr, &context.detectorResult);
 }
 
-// False when the network missed the people that the app sees: nothing is lit, or fewer than half of several faces. A
-// single face may have been named in the wrong place.
-bool holdsTheFaces(const ImageDesc& mask, const PortraitFaceInfo& faces) {
-    const cv::Mat lit(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+// False when the network missed most of the people that the app sees. A single face may have been named in the wrong
+// place.
+bool holdsTheFaces(const cv::Mat& mask, const PortraitFaceInfo& faces) {
     int32_t seen = 0, held = 0;
     for (int32_t i = 0; i < faces.faceCount; ++i) {
         const int64_t x = (int64_t(faces.faces[i].left) + faces.faces[i].right) / 2;
         const int64_t y = (int64_t(faces.faces[i].top) + faces.faces[i].bottom) / 2;
-        if (x < 0 || y < 0 || x >= mask.width || y >= mask.height) continue;
+        if (x < 0 || y < 0 || x >= mask.cols || y >= mask.rows) continue;
         ++seen;
-        held += lit.at<uint8_t>(int(y), int(x)) > 127;
+        held += mask.at<uint8_t>(int(y), int(x)) > 127;
     }
-    return seen > 1 ? held * 2 >= seen : cv::countNonZero(lit > 127) > 0;
+    return seen < 2 || held * 2 >= seen;
 }
 
-// Makes the portrait mask of a capture with faces, and says whether there is one. It is ready unless it misses the faces.
-// A mask that fails is no failure: the capture gets a map instead.
+// Makes the portrait mask of a capture with faces, and says whether anybody is in it. It is ready unless it misses the
+// faces. A mask that fails is no failure: the capture gets a map instead.
 bool makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
     if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return false;
     ImageDesc& mask = context.maskImage;
@@ -47,9 +46,12 @@ bool makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
     const PortraitFaceInfo faces = {usedFaces(param), param.faces, nullptr, 0};
-    const bool made = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) == QVX_OK;
-    context.maskReady = made && holdsTheFaces(mask, faces);
-    return made;
+    if (findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) != QVX_OK) return false;
+    const cv::Mat lit(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+    double brightest = 0;
+    cv::minMaxLoc(lit, nullptr, &brightest);
+    context.maskReady = brightest > 127 && holdsTheFaces(lit, faces);
+    return brightest > 127;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
