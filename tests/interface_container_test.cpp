@@ -32,7 +32,7 @@ Bytes sampleBlob() {
 
 Bytes pack(Bytes blob) {
     const uint32_t raw = static_cast<uint32_t>(blob.size());
-    Bytes out(bkimContainerSize(raw));
+    Bytes out(bkimContainerSize(raw), 0xAA);  // an app's memory isn't clear
     EXPECT_EQ(bkimPackDisparity(blob.data(), raw, out.data(), bkimContainerSize(raw)), 0u);
     return out;
 }
@@ -67,7 +67,7 @@ TEST(DisparityContainer, HasItsBytesWhereTheyBelong) {
         EXPECT_EQ(Bytes(chunk + 1024, chunk + 1152), separator);
     }
     stored.insert(stored.end(), &container[58656], &container[raw + 7456]);
-    EXPECT_EQ(container[raw + 7456], 0);
+    EXPECT_EQ(Bytes(container.end() - 4, container.end()), Bytes(4, 0));
 
     // Header and faces as they are, then the bottom row first.
     EXPECT_TRUE(std::equal(blob.begin(), blob.begin() + 56, stored.begin()));

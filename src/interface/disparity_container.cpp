@@ -71,7 +71,7 @@ uint32_t bkimPackDisparity(uint8_t* blob, uint32_t raw, uint8_t* out, uint32_t t
         std::iota(to + kChunkBytes, to + kChunkStride, uint8_t(0));
     }
     MMemCpy(to, blob + kSmallestPackedBlob, raw - kSmallestPackedBlob);
-    out[total - 4] = static_cast<uint8_t>(writerTag);
+    MMemCpy(out + total - sizeof writerTag, &writerTag, sizeof writerTag);
     return QVX_OK;
 }
 
