@@ -4,8 +4,9 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
-#include <opencv2/imgproc.hpp>
+#include <vector>
 
+#include "platform/flood_fill.h"
 #include "platform/numeric.h"
 #include "portrait/mask_filters.h"
 #include "portrait/mask_refine.h"
@@ -42,24 +43,33 @@ uint32_t fillNetInput(PortraitMaskContext& context, const ImageDesc& input, Imag
 // that its working size is exactly half. Those far smaller than others only count when the app names them. Empty when
 // that is nobody, or nearly the whole picture.
 cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size, const PortraitFaceInfo& faces) {
-    const cv::Mat seen(netMask.height, netMask.width, CV_8UC1, netMask.plane[0], size_t(netMask.pitch[0]));
-    cv::Mat pieces, stats, centres;
-    const int count = cv::connectedComponentsWithStats(seen > 127, pieces, stats, centres);
-    int largest = 0;
-    for (int i = 1; i < count; ++i) largest = std::max(largest, stats.at<int>(i, cv::CC_STAT_AREA));
+    const cv::Mat mask(netMask.height, netMask.width, CV_8UC1, netMask.plane[0], size_t(netMask.pitch[0]));
+    cv::Mat seen = mask > 127;
     const auto scaled = [](int64_t v, int to, int from) { return int(v * to / from); };
-    std::vector<bool> named(static_cast<size_t>(count));
+    std::vector<FloodFillRegion> pieces;
+    // OpenCV finds pieces, too, but starts threads for it that stay in the app.
+    const auto addPieceAt = [&](int x, int y) {
+        if (x < 0 || y < 0 || x >= seen.cols || y >= seen.rows || seen.at<uint8_t>(y, x) != 255) return;
+        FloodFillRegion piece = {};
+        if (imgFloodFill(seen.data, seen.cols, seen.rows, int32_t(seen.step[0]), x, y, 1, &piece, 8) != QVX_OK)
+            throw std::bad_alloc();
+        pieces.push_back(piece);
+    };
     for (int32_t i = 0; i < faces.faceCount; ++i) {
         const FaceRect& face = faces.faces[i];
-        const int x = scaled((int64_t(face.left) + face.right) / 2, seen.cols, size.width);
-        const int y = scaled((int64_t(face.top) + face.bottom) / 2, seen.rows, size.height);
-        if (x >= 0 && y >= 0 && x < seen.cols && y < seen.rows) named[size_t(pieces.at<int>(y, x))] = true;
+        addPieceAt(scaled((int64_t(face.left) + face.right) / 2, seen.cols, size.width),
+                   scaled((int64_t(face.top) + face.bottom) / 2, seen.rows, size.height));
     }
+    const size_t named = pieces.size();
+    for (int y = 0; y < seen.rows; ++y)
+        for (int x = 0; x < seen.cols; ++x) addPieceAt(x, y);
+
+    uint32_t largest = 0;
+    for (const FloodFillRegion& p : pieces) largest = std::max(largest, p.area);
     cv::Rect people;
-    for (int i = 1; i < count; ++i) {
-        const int* piece = stats.ptr<int>(i);
-        if (named[size_t(i)] || piece[cv::CC_STAT_AREA] >= largest / 10)
-            people |= cv::Rect(piece[0], piece[1], piece[2], piece[3]);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const FloodFillRegion& p = pieces[i];
+        if (i < named || p.area >= largest / 10) people |= cv::Rect({p.minX, p.minY}, cv::Point(p.maxX + 1, p.maxY + 1));
     }
     if (people.empty()) return {};
     const int left = scaled(people.x, size.width, seen.cols), right = scaled(people.br().x, size.width, seen.cols);
