@@ -53,6 +53,7 @@ bool rectify(KxDepthContext* ctx) {
     std::vector<uint8_t> mainView(size_t(width) * height), auxView(mainView.size());
     kxRemapPlane(ctx->mainInput, mainView.data(), width, height, ctx->mainBaseX.data(), ctx->mainBaseY.data());
     kxRemapPlane(ctx->auxInput, auxView.data(), width, height, ctx->auxBaseX.data(), ctx->auxBaseY.data());
+    ctx->disparityMin = ctx->disparityMax = 0;  // scattered matches give no limits, and an earlier frame's don't count
     if (!kxComputeRectification(ctx, mainView.data(), auxView.data())) return false;
     if (ctx->mode == 1) ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
 
