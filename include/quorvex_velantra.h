@@ -105,7 +105,7 @@ enum {
     QVX_RENDER_ONLY = 2 /* renders from stored disparity data that is handed in */
 };
 
-/* Effect modes. Other values behave as QVX_EFFECT_REFOCUS. */
+/* Effect modes. Other values behave as QVX_EFFECT_REFOCUS, but look for no subject around the faces. */
 enum {
     QVX_EFFECT_REFOCUS = 0,
     QVX_EFFECT_PORTRAIT = 6 /* the people stay as photographed, everything else goes black */

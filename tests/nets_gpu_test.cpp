@@ -62,7 +62,7 @@ struct GpuNets : testing::Test {
         api.ReleaseProgram = succeeds, api.ReleaseKernel = succeeds;
         replaceClApi(&api);
         milliseconds = reads = kernels = 0;
-        answers = run.on(handle);
+        for (int i = 0; i < 2; ++i) answers = run.on(handle);  // as a portrait does
     }
     ~GpuNets() {
         trialResult();

@@ -1,5 +1,5 @@
 // A carried network on the phone's GPU. Loading the driver and compiling the kernels takes a second or more, the
-// processor runs a whole network in some milliseconds. So whoever takes a second photograph has the network built for
+// processor runs a whole network in some milliseconds. So whoever goes on taking photographs has the network built for
 // the GPU in the background, once in a process. If it then finds what the processor finds, in less time, it stays
 // there for all handles; until then, and while somebody else uses the GPU, the processor runs it.
 #pragma once
