@@ -41,7 +41,8 @@ std::unique_ptr<RefocusEngine> levelCamera() {
     uint64_t valid = 0;
     caliReadBlob(&data, &record, 0, nullptr, &valid);
     caliSetCalibration(&engine->camera, record);
-    caliFitToPictures(&engine->camera, {kWidth, kHeight, kWidth, kHeight}, kWidth, kWidth);
+    caliFitToPictures(&engine->camera, {kWidth, kHeight, kWidth, kHeight}, {kWidth, kHeight},
+                      {kWidth, kHeight});
     bkimEngineSetCameraSize(engine.get(), kWidth, kHeight, 1008, 756);
     return engine;
 }

@@ -19,7 +19,7 @@ struct Camera {
         uint64_t valid = 0;
         EXPECT_EQ(caliReadBlob(&data, &record, 0, nullptr, &valid), 0u);
         caliSetCalibration(&engine->camera, record);
-        caliFitToPictures(&engine->camera, {width, height, width, height}, width, width);
+        caliFitToPictures(&engine->camera, {width, height, width, height}, {width, height}, {width, height});
         if (workWidth) bkimEngineSetCameraSize(engine.get(), width, height, workWidth, workHeight);
     }
 

@@ -1,4 +1,5 @@
 // The whole road from a made capture to its depth map.
+#include "depth/capture_geometry.h"
 #include "depth/optional/step_names.h"
 #include "depth/optional/uncalibrated.h"
 
@@ -91,6 +92,47 @@ TEST(DepthPipeline, TurnsVerticalCamerasToo) {
         ASSERT_EQ(camera.map().size(), cv::Size(504, 378));
         const int difference = camera.depthAt(0.5f, 0.1f) - camera.depthAt(0.5f, 0.5f);
         EXPECT_NEAR(difference, 20 * 255 / camera.engine->capture.disparityRange, 5) << orientation;
+    }
+}
+
+// The two cameras see a distant point where the calibration says, also in pictures that the app has turned or cut.
+TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
+    const cv::Size full(800, 600), wide(800, 450), square(600, 600);
+    const CameraImageInfo sensors = {800, 600, 800, 600}, upright = {600, 800, 600, 800};
+    const struct {
+        int turn, orientation;  // clockwise
+        cv::Size main, aux;     // before the turn
+        CameraImageInfo told;
+    } cases[] = {{0, 0, full, full, sensors},    {90, 270, full, full, sensors}, {270, 90, full, full, upright},
+                 {90, 260, full, full, sensors}, {0, 0, wide, full, sensors},    {270, 90, wide, square, sensors},
+                 {90, 270, square, square, sensors}};
+    Camera camera(full.width, full.height);
+    CaliRecord record = camera.engine->camera.caliRecord;
+    const float rotation[] = {0.02f, -0.04f, 0.01f};
+    std::copy_n(rotation, 3, record.rotation);
+    record.cxMain += 20, record.cyAux += 30;
+    caliSetCalibration(&camera.engine->camera, record);
+    const cv::Mat* maps = camera.engine->maps.rectMaps;
+    cv::Mat secondX, secondY;  // for each pixel of the first sensor's picture, from the first case
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.turn << " " << c.orientation << " " << c.main << " " << c.aux);
+        auto turned = [&](cv::Size s) { return c.turn ? cv::Size(s.height, s.width) : s; };
+        const cv::Size main = turned(c.main), aux = turned(c.aux);
+        caliFitToPictures(&camera.engine->camera, c.told, main, aux);
+        ASSERT_EQ((c.orientation % 90 ? dispRectifySetupB : dispRectifySetupA)(
+                      camera.engine.get(), main.width, main.height, aux.width, aux.height, c.orientation), 0u);
+        if (secondX.empty()) secondX = maps[2].clone(), secondY = maps[3].clone();
+        // Where the sensor has what the turned and cut picture shows there.
+        auto onSensor = [&](const cv::Mat* map, cv::Point at, cv::Size cut) {
+            const cv::Point2f p(map[0].at<float>(at), map[1].at<float>(at)), corner = cv::Point(full - cut) / 2;
+            if (c.turn == 90) return cv::Point2f(p.y, cut.height - p.x) + corner;
+            return (c.turn ? cv::Point2f(cut.width - p.y, p.x) : p) + corner;
+        };
+        for (cv::Point at : {cv::Point(200, 200), {400, 200}, {300, 400}}) {
+            const cv::Point first = onSensor(maps, at, c.main);
+            const cv::Point2f second(secondX.at<float>(first), secondY.at<float>(first));
+            EXPECT_LT(cv::norm(onSensor(maps + 2, at, c.aux) - second), 2);
+        }
     }
 }
 

@@ -2,7 +2,23 @@
 #include "calib/camera_setup.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+
+#include "calib/camera_geometry.h"
+
+namespace {
+
+// How much of a camera's full image a picture of some shape shows. The picture may stand where the image lies.
+cv::Size shownPart(cv::Size full, cv::Size picture) {
+    if (full.height < 1 || picture.empty()) return full;
+    if (full.width > full.height ? picture.width < picture.height : picture.width > picture.height)
+        std::swap(full.width, full.height);
+    const double shape = double(picture.width) / picture.height;
+    return {std::min(full.width, cvRound(full.height * shape)), std::min(full.height, cvRound(full.width / shape))};
+}
+
+}  // namespace
 
 void caliSetCalibration(CameraSetup* camera, const CaliRecord& record) {
     if (camera->calibrated && std::memcmp(&camera->caliRecord, &record, sizeof record) == 0) return;
@@ -18,12 +34,37 @@ void caliSetDistortion(CameraSetup* camera, const float* main, const float* aux)
     ++camera->calibrationStamp;
 }
 
-void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, int32_t mainWidth, int32_t auxWidth) {
+CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation) {
+    const int64_t lying = packedSize(record.packedWidthMain) - packedSize(record.packedHeightMain);
+    const double angle = orientation * CV_PI / 180, x = record.translation[0], y = record.translation[1];
+    const double across = x * std::cos(angle) - y * std::sin(angle), down = x * std::sin(angle) + y * std::cos(angle);
+    if (lying == 0 || lying * (main.width - main.height) > 0 || std::abs(down) <= std::abs(across)) return record;
+
+    CaliRecord out = record;
+    const bool clockwise = down > 0;
+    auto turn = [&](float& fx, float& fy, float& cx, float& cy, float& packedWidth, float& packedHeight) {
+        std::swap(fx, fy), std::swap(cx, cy), std::swap(packedWidth, packedHeight);
+        if (clockwise) cx = static_cast<float>(packedSize(packedWidth)) - cx;
+        else cy = static_cast<float>(packedSize(packedHeight)) - cy;
+    };
+    turn(out.fxMain, out.fyMain, out.cxMain, out.cyMain, out.packedWidthMain, out.packedHeightMain);
+    turn(out.fxAux, out.fyAux, out.cxAux, out.cyAux, out.packedWidthAux, out.packedHeightAux);
+    for (float* vector : {out.rotation, out.translation}) {
+        std::swap(vector[0], vector[1]);
+        vector[clockwise ? 0 : 1] *= -1;
+    }
+    return out;
+}
+
+void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, cv::Size main, cv::Size aux) {
     const bool known = full.mainWidth > 0 && full.auxWidth > 0;
     RectifyParams params = {};
-    if (known)
-        params = {kCalibFloatCount, full.mainWidth, full.mainHeight, float(mainWidth) / float(full.mainWidth),
-                  full.auxWidth, full.auxHeight, float(auxWidth) / float(full.auxWidth), {}};
+    if (known) {
+        const cv::Size seenMain = shownPart({full.mainWidth, full.mainHeight}, main);
+        const cv::Size seenAux = shownPart({full.auxWidth, full.auxHeight}, aux);
+        params = {kCalibFloatCount, seenMain.width, seenMain.height, float(main.width) / float(seenMain.width),
+                  seenAux.width, seenAux.height, float(aux.width) / float(seenAux.width), {}};
+    }
     if (camera->rectifyParamsSet == known && std::memcmp(&camera->rectifyParams, &params, sizeof params) == 0) return;
     camera->rectifyParams = params;
     camera->rectifyParamsSet = known;

@@ -17,6 +17,10 @@ struct CameraSetup {
 void caliSetCalibration(CameraSetup* camera, const CaliRecord& record);
 // Measured lens distortion: 11 percentages for each camera.
 void caliSetDistortion(CameraSetup* camera, const float* main, const float* aux);
-// Tells how the calibration, which is for the cameras' full images, applies to pictures of these widths. Without the
-// full sizes it applies as it is.
-void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, int32_t mainWidth, int32_t auxWidth);
+// The calibration is for pictures as the sensors make them. When main pictures of this size don't lie as those do, and
+// the orientation would leave the cameras one above the other, the app has turned its pictures by a quarter: this is
+// the calibration of such.
+CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation);
+// Tells how the calibration, which is for the cameras' full images, applies to pictures of these sizes. Ones of another
+// shape were cut out of the middle. Without the full sizes the calibration applies as it is.
+void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, cv::Size main, cv::Size aux);

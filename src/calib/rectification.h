@@ -30,7 +30,7 @@ struct LensDistortion {
 // What maps were made for. Maps with another key are made again.
 struct RectMapKey {
     int32_t pipeline = 0;     // 0 none, 1 set-up A, 2 set-up B
-    int32_t orientation = 0;  // the request's, for set-up B; 0 for A
+    int32_t orientation = 0;  // the request's
     int32_t mainWidth = 0, mainHeight = 0, auxWidth = 0, auxHeight = 0;
     int32_t workWidth = 0, workHeight = 0;
     uint32_t calibrationStamp = 0;

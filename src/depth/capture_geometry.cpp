@@ -21,13 +21,14 @@ cv::Size workingSize(const RefocusEngine& e, int32_t mainWidth, int32_t mainHeig
                 : dispDeriveWorkingSize(e.depthSettings.sizeClass, mainWidth, mainHeight);
 }
 
-// The calibration as it applies to pictures of these widths.
-RectifyCalib adaptedCalibration(const CameraSetup& camera, int32_t mainWidth, int32_t auxWidth) {
-    RectifyCalib calib = caliRectifyFromRecord(camera.caliRecord);
+// The calibration as it applies to the pictures of a capture.
+RectifyCalib adaptedCalibration(const CameraSetup& camera, const RectMapKey& key) {
+    const cv::Size main(key.mainWidth, key.mainHeight);
+    RectifyCalib calib = caliRectifyFromRecord(caliTurnedRecord(camera.caliRecord, main, key.orientation));
     if (!camera.rectifyParamsSet) return calib;
     RectifyParams params = camera.rectifyParams;
-    params.mainScale = static_cast<float>(mainWidth) / static_cast<float>(params.mainCamWidth);
-    params.auxScale = static_cast<float>(auxWidth) / static_cast<float>(params.auxCamWidth);
+    params.mainScale = static_cast<float>(key.mainWidth) / static_cast<float>(params.mainCamWidth);
+    params.auxScale = static_cast<float>(key.auxWidth) / static_cast<float>(params.auxCamWidth);
     caliPrepareRectCalib(calib, params, &calib);
     return calib;
 }
@@ -45,7 +46,7 @@ uint32_t setUp(RefocusEngine* engine, RectMapKey key, Make make) {
     RectificationMaps& maps = engine->maps;
     if (maps.mapsReady && maps.mapsKey == key) return QVX_OK;
     maps.mapsReady = false;
-    maps.calib = adaptedCalibration(engine->camera, key.mainWidth, key.auxWidth);
+    maps.calib = adaptedCalibration(engine->camera, key);
     const uint32_t status = guarded([&] { return make(work); });
     maps.mapsReady = status == QVX_OK;
     maps.mapsKey = key;
@@ -62,8 +63,8 @@ cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height)
 }
 
 uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
-                           int32_t auxHeight) {
-    const RectMapKey key = {kPipelineA, 0, mainWidth, mainHeight, auxWidth, auxHeight, 0, 0, 0};
+                           int32_t auxHeight, int32_t orientation) {
+    const RectMapKey key = {kPipelineA, orientation, mainWidth, mainHeight, auxWidth, auxHeight, 0, 0, 0};
     return setUp(engine, key, [&](cv::Size work) {
         RectificationMaps& maps = engine->maps;
         uint32_t size[2] = {uint32_t(work.width), uint32_t(work.height)}, margin[2];

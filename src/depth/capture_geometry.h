@@ -7,7 +7,7 @@
 // or at any other one (B), unless it has them. QVX_BAD_ARGUMENT without a calibration or for too small pictures;
 // QVX_NO_MEMORY; QVX_NOT_READY when the orientation (B) doesn't bring the baseline close to a right angle.
 uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
-                           int32_t auxHeight);
+                           int32_t auxHeight, int32_t orientation);
 uint32_t dispRectifySetupB(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight, int32_t orientation);
 

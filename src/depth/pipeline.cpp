@@ -67,8 +67,8 @@ private:
     // Maps, working size and orientation, and the boxes in it.
     uint32_t setUp() {
         const uint32_t status =
-            tilted ? dispRectifySetupB(&e, main.width, main.height, aux.width, aux.height, request.orientation)
-                   : dispRectifySetupA(&e, main.width, main.height, aux.width, aux.height);
+            (tilted ? dispRectifySetupB : dispRectifySetupA)(&e, main.width, main.height, aux.width, aux.height,
+                                                             request.orientation);
         if (status != QVX_OK) return status;
         angle = tilted ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);

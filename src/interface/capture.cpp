@@ -80,7 +80,8 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
 
         if (handle->effectMode == QVX_EFFECT_REFOCUS && handle->detector && usedFaces(*param) > 0)
             findSubjects(*handle, *main, param->faceValues[0]);
-        caliFitToPictures(&handle->engine->camera, handle->cameraInfo, main->width, aux->width);
+        caliFitToPictures(&handle->engine->camera, handle->cameraInfo, {main->width, main->height},
+                          {aux->width, aux->height});
         const bool hasMask = handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0 &&
                              makePortraitMask(*handle, *main, *param);
         if (handle->maskReady) return uint32_t(QVX_OK);

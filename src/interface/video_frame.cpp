@@ -95,7 +95,8 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
         if (aux)
-            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux), main->width, aux->width);
+            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux),
+                              {main->width, main->height}, {aux->width, aux->height});
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;

@@ -60,8 +60,9 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
     engine->front.isFlat = false;
     engine->depthState = engine->lastJobResult = QVX_OK;
     if (!kxDepthTakesFrames(main->width, main->height, aux->width, aux->height, 0)) return QVX_UNSUPPORTED;
+    const CaliRecord record = caliTurnedRecord(camera.caliRecord, {main->width, main->height}, engine->imageDegree);
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
-                                          camera.calibrated ? &camera.caliRecord : nullptr));
+                                          camera.calibrated ? &record : nullptr));
     KxDepthContext* estimator = engine->estimator.get();
     if (!estimator) return QVX_NO_MEMORY;
     const uint32_t status = guarded([&]() -> uint32_t {
