@@ -111,7 +111,8 @@ enum {
     QVX_EFFECT_PORTRAIT = 6 /* the people stay as photographed, everything else goes black */
 };
 
-/* Sizes of the full images of the two cameras, in pixels. */
+/* Sizes of the full images of the two cameras, in pixels. Pictures may be smaller; those of another
+ * shape count as cut out of the middle. */
 typedef struct CameraImageInfo {
     int32_t mainWidth, mainHeight;
     int32_t auxWidth, auxHeight;
@@ -151,8 +152,9 @@ typedef struct VersionRecord {
 
 typedef struct DisparityParam {
     int32_t orientation; /* by how many degrees to turn the pictures clockwise, as you hand them in,
-                            until the two cameras lie side by side: 0 for pictures as the sensors
-                            deliver them, 90 or 270 for upright ones from a phone held in portrait.
+                            until the two cameras lie side by side, the auxiliary one to the right.
+                            Where they do so on the sensors: 0 for pictures as the sensors deliver
+                            them, 90 or 270 for upright ones from a phone held in portrait.
                             The opposite angle exchanges near and far */
     float viewAngle;     /* of the main camera, degrees; 0 takes the last one given (60 at first),
                             which is written back here */
@@ -214,9 +216,10 @@ QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* m
 QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode);
 
 /* Works out the disparity map of one capture and keeps it in the handle. Both images
- * PIXFMT_NV21 or both PIXFMT_NV12. QVX_FULL handles only. After a failure nothing is left of the
- * capture before: renders answer QVX_OK with the unchanged picture, and a map that is handed out
- * is all 0. */
+ * PIXFMT_NV21 or both PIXFMT_NV12. The auxiliary camera should see all that the main one does: of a
+ * wide and a tele camera make the tele the main one. QVX_FULL handles only. After a failure nothing
+ * is left of the capture before: renders answer QVX_OK with the unchanged picture, and a map that is
+ * handed out is all 0. */
 QVX_API uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main, const ImageDesc* aux,
                                             DisparityParam* param);
 
