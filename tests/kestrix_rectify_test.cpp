@@ -130,7 +130,7 @@ Pair turnedPair(const Vec3& turn, uint32_t seed) {
 
 // By the solver's own measure the solutions for these pairs are poor. They are the first ones, and better than none.
 TEST(KestrixSelfRectification, TakesAPoorSolutionWhenThereIsNoBetterOne) {
-    for (const uint32_t seed : {2, 9, 12}) {
+    for (const uint32_t seed : {9, 24, 27}) {
         const Pair pair = turnedPair({-0.03, 0, -0.03}, seed);
         KxDepthContext ctx;
         ctx.rectifiedWidth = kWidth, ctx.rectifiedHeight = kHeight;
@@ -148,6 +148,22 @@ TEST(KestrixSelfRectification, TakesAPoorSolutionWhenThereIsNoBetterOne) {
         }
         std::nth_element(apart.begin(), apart.begin() + apart.size() / 2, apart.end());
         EXPECT_LT(apart[apart.size() / 2], 1.5) << seed;
+    }
+}
+
+// Cameras above each other, as in a film taken upright.
+TEST(KestrixSelfRectification, FindsNoScaleInUprightViewsThatHaveNone) {
+    auto upright = [](const std::vector<uint8_t>& view) -> cv::Mat {
+        return cv::Mat(kHeight, kWidth, CV_8U, const_cast<uint8_t*>(view.data())).t();
+    };
+    for (const uint32_t seed : {12, 14, 29}) {
+        const Pair level = turnedPair({0.0015, 0, 0}, seed);
+        const cv::Mat main = upright(level.main), aux = upright(level.aux);
+        KxDepthContext ctx;
+        ctx.quarterTurns = 1;
+        ctx.rectifiedWidth = kHeight, ctx.rectifiedHeight = kWidth;
+        ASSERT_EQ(kxComputeRectification(&ctx, main.data, aux.data), 1);
+        EXPECT_EQ(ctx.auxScale, 1) << seed;
     }
 }
 

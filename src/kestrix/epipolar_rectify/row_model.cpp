@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int kIterations = 100, kFewestIterations = 22, kDraws = 300;
-constexpr double kTolerance = 1.0;  // pixels
+constexpr double kTolerance = 0.5;  // pixels
 
 // y2 = a * x1 + b * y1 + c through three matches, by their normal equations.
 KxVector3f fitRows(const std::vector<cv::Point2d>& m0, const std::vector<cv::Point2d>& m1, const int (&sample)[3]) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "calib/lk_tracker.h"
 #include "kestrix/epipolar_rectify/rectify_solve.h"
 #include "kestrix/epipolar_rectify/row_model.h"
 #include "kestrix/epipolar_rectify/surf.h"
@@ -71,6 +72,26 @@ float verticalScale(const std::vector<KxPointMatch>& matches, int height) {
     return scale == 0 || (scale > 0.999f && scale < 1.001f) ? 1 : scale;
 }
 
+// Features lie on whole pixels, which lets the second view's scale come out wrong by half a percent. At the rim that is
+// a pixel of disparity, of the ten or so that a phone's cameras give. Moves the second view's points to where their
+// surroundings fit best.
+void placeBetweenPixels(const uint8_t* mainImage, const uint8_t* auxImage, int W, int H,
+                        std::vector<KxPointMatch>& matches) {
+    LkParams params;
+    params.useInitialFlow = true;
+    const int window = params.winSize.width;
+    std::vector<cv::Point2f> from, to;
+    for (const KxPointMatch& m : matches) {
+        from.emplace_back(m.x1, m.y1);
+        to.emplace_back(m.x2, m.y2);
+    }
+    std::vector<uint8_t> found;
+    caliTrackPyrLK(nullptr, caliBuildFlowPyramid(mainImage, W, W, H, window, 0),
+                   caliBuildFlowPyramid(auxImage, W, W, H, window, 0), from, to, found, nullptr, params);
+    for (size_t i = 0; i < matches.size(); ++i)
+        if (found[i]) matches[i].x2 = to[i].x, matches[i].y2 = to[i].y;
+}
+
 // The matches that agree on the rows, turned so that the cameras lie beside each other, and without the second view's
 // scale, which goes to the context.
 std::vector<KxPointMatch> findMatches(KxDepthContext* ctx, const uint8_t* mainImage, const uint8_t* auxImage) {
@@ -78,6 +99,7 @@ std::vector<KxPointMatch> findMatches(KxDepthContext* ctx, const uint8_t* mainIm
     std::vector<KxPointMatch> matches = kxMatchFeatures(mainImage, W, H, auxImage, W, H);
     if (static_cast<int>(matches.size()) < kFewestMatches) return {};
     const bool turned = ctx->quarterTurns == 1 || ctx->quarterTurns == 3;
+    placeBetweenPixels(mainImage, auxImage, W, H, matches);
     std::vector<cv::Point2d> mainPoints, auxPoints;
     for (KxPointMatch& m : matches) {
         if (turned) std::swap(m.x1, m.y1), std::swap(m.x2, m.y2);
