@@ -9,6 +9,7 @@
 #include "kestrix/depth_map_estimator/census.h"
 #include "kestrix/depth_map_estimator/cross_aggregation.h"
 #include "kestrix/depth_map_estimator/depth_worker.h"
+#include "kestrix/depth_map_estimator/network_depth.h"
 #include "kestrix/depth_map_estimator/semi_global.h"
 #include "kestrix/optional/semi_global_two_pass.h"
 #include "kestrix_job.h"
@@ -391,28 +392,40 @@ uint32_t loadRedNet(NetRunner* runner) {
     return QVX_OK;
 }
 
-// The person stays where it is however the head is turned, and the ground slopes towards its feet.
-TEST(KestrixNetworkDepth, PersonStandsOnASlope) {
-    constexpr int kSize = 320, kMiddle = kSize / 2;
-    std::vector<uint8_t> frame(kSize * kSize * 3, 100);
-    auto isPerson = [](int x, int y) { return x >= 120 && x < 180 && y >= 60 && y < 200; };
-    for (int i = 0; i < kSize * kSize; ++i)
-        if (isPerson(i % kSize, i / kSize)) frame[3 * i] = frame[3 * i + 1] = 0, frame[3 * i + 2] = 255;
+struct RedPerson : testing::Test {
+    static constexpr int kSize = 320;
+    std::vector<uint8_t> frame = std::vector<uint8_t>(kSize * kSize * 3, 100);
     const ImageDesc main = {PIXFMT_BGR24, kSize, kSize, {frame.data()}, {3 * kSize}};
     NetRunner* runner = nullptr;
-    ASSERT_EQ(netRunnerCreate(nullptr, kVideoPersonNet, loadRedNet, &runner), uint32_t(QVX_OK));
+
+    void SetUp() override {
+        auto isPerson = [](int x, int y) { return x >= 120 && x < 180 && y >= 60 && y < 200; };
+        for (int i = 0; i < kSize * kSize; ++i)
+            if (isPerson(i % kSize, i / kSize)) frame[3 * i] = frame[3 * i + 1] = 0, frame[3 * i + 2] = 255;
+        ASSERT_EQ(netRunnerCreate(nullptr, kVideoPersonNet, loadRedNet, &runner), uint32_t(QVX_OK));
+    }
+    ~RedPerson() { netRunnerDestroy(&runner); }
+
+    void prepare(KxDepthContext& ctx, const std::vector<FaceRect>& faces, int faceValue) {
+        setUpJob(&ctx, kSize, kSize, 0, 16);
+        ctx.mainWidth = ctx.mainHeight = kSize;
+        ctx.personNet = runner;
+        ctx.faceCount = int(faces.size());
+        std::copy(faces.begin(), faces.end(), ctx.faces);
+        ctx.faceValues[0] = faceValue;
+    }
+};
+
+// The person stays where it is however the head is turned, and the ground slopes towards its feet.
+TEST_F(RedPerson, StandsOnASlope) {
+    constexpr int kMiddle = kSize / 2;
     struct Case {
         int face, feetX, feetY;  // the direction of the feet
     };
     for (const Case& c : {Case{1, 0, 1}, {2, 1, 0}, {3, -1, 0}, {4, 0, -1}}) {
         KxDepthContext ctx;
-        setUpJob(&ctx, kSize, kSize, 0, 16);
+        prepare(ctx, {{130, 70, 170, 110}}, c.face);
         std::copy(frame.begin(), frame.end(), ctx.mainWorkColourPixels.begin());
-        ctx.mainWidth = ctx.mainHeight = kSize;
-        ctx.personNet = runner;
-        ctx.faceCount = 1;
-        ctx.faces[0] = {130, 70, 170, 110};
-        ctx.faceValues[0] = c.face;
         kxPrepareJobFaces(&ctx, &main);
         kxDepthWorker(&ctx);
         auto at = [&](int x, int y) { return int(ctx.jobMap[y * kSize + x]); };
@@ -423,7 +436,32 @@ TEST(KestrixNetworkDepth, PersonStandsOnASlope) {
         EXPECT_NEAR(at(kMiddle + 150 * c.feetX, kMiddle + 150 * c.feetY), 152, 5) << "face " << c.face;
         EXPECT_NEAR(at(kMiddle - 150 * c.feetX, kMiddle - 150 * c.feetY), 198, 4) << "face " << c.face;
     }
-    netRunnerDestroy(&runner);
+}
+
+TEST_F(RedPerson, CountsOnlyWithAllFacesInView) {
+    const FaceRect on = {122, 70, 138, 90}, beside = {182, 70, 198, 90}, outside = {900, -90, 950, -40};
+    struct Case {
+        std::vector<FaceRect> faces;
+        bool mirrored, found;  // mirrored: what is matched shows the frame's right side on the left
+    };
+    for (const Case& c : {Case{{on}, false, true},
+                          {{beside}, false, false},
+                          {{on, beside}, false, false},
+                          {{on, outside}, false, true},
+                          {{on}, true, true},
+                          {{beside}, true, false}}) {
+        KxDepthContext ctx;
+        prepare(ctx, c.faces, 1);
+        ctx.hasOwnShape = c.mirrored;
+        for (int i = 0; i < kSize * kSize; ++i) {
+            ctx.mainJobX.push_back(float(kSize - 1 - i % kSize));
+            ctx.mainJobY.push_back(float(i / kSize));
+        }
+        kxPrepareJobFaces(&ctx, &main);
+        std::vector<uint8_t> blocks(160 * 160);
+        EXPECT_EQ(kxFindPerson(ctx, blocks.data(), 160, 160), c.found)
+            << c.faces.size() << " faces, the first at " << c.faces[0].left << (c.mirrored ? ", mirrored" : "");
+    }
 }
 
 }  // namespace

@@ -39,6 +39,7 @@ struct KxJobInput {
     // The network's view of the main frame, kKxNetworkSide squared, R, G, B bytes without row padding; empty when this
     // job matches. Only then are the faces read.
     std::vector<uint8_t> networkImage;
+    std::vector<uint8_t> networkFaces;  // of that view's pixels: 0, or one more than the index of the face there
     FaceRect faces[kKxMaxFaces] = {};  // main-frame pixels
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;

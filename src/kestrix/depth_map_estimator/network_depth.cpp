@@ -29,8 +29,23 @@ bool areAllSmall(const FaceRect* faces, int count) {
     });
 }
 
+// Where the faces are in the network's view of the frame.
+std::vector<uint8_t> drawFaces(const KxDepthContext& ctx, int count) {
+    std::vector<uint8_t> pixels(size_t(kSide) * kSide);
+    cv::Mat view(kSide, kSide, CV_8U, pixels.data());
+    auto scaled = [](int32_t edge, int size) {
+        return int(std::clamp(double(edge) * kSide / size, -1.0, kSide + 1.0));
+    };
+    for (int i = 0; i < count; ++i) {
+        const FaceRect& f = ctx.faces[i];
+        cv::rectangle(view, cv::Point(scaled(f.left, ctx.mainWidth), scaled(f.top, ctx.mainHeight)),
+                      cv::Point(scaled(f.right, ctx.mainWidth), scaled(f.bottom, ctx.mainHeight)), i + 1, cv::FILLED);
+    }
+    return pixels;
+}
+
 // Bends the network's view of the frame into the shape of the job planes, where its answer goes.
-void rectify(KxDepthContext& ctx, std::vector<uint8_t>& pixels) {
+void rectify(KxDepthContext& ctx, std::vector<uint8_t>& pixels, std::vector<uint8_t>& faces) {
     cv::Mat x, y, out;
     const cv::Size job(ctx.jobWidth, ctx.jobHeight), side(kSide, kSide);
     cv::resize(cv::Mat(job, CV_32F, ctx.mainJobX.data()), x, side);
@@ -39,6 +54,8 @@ void rectify(KxDepthContext& ctx, std::vector<uint8_t>& pixels) {
     y *= double(kSide) / ctx.mainHeight;
     cv::remap(cv::Mat(side, CV_8UC3, pixels.data()), out, x, y, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     pixels.assign(out.datastart, out.dataend);
+    cv::remap(cv::Mat(side, CV_8U, faces.data()), out, x, y, cv::INTER_NEAREST);
+    faces.assign(out.datastart, out.dataend);
 }
 
 // Stands the person upright for the network, or turns the answer back.
@@ -49,6 +66,17 @@ void turn(const cv::Mat& from, int face, bool back, cv::Mat* to) {
         case BodyAbove: return cv::flip(from, *to, 0);
         default: from.copyTo(*to);
     }
+}
+
+// Whether the person covers at least half of every face that is in view. A network that overlooks somebody would have
+// the subject blurred.
+bool hasAllFaces(const cv::Mat_<uint8_t>& mask, const KxJobInput& job) {
+    int seen[kKxMaxFaces + 1] = {}, found[kKxMaxFaces + 1] = {};
+    for (int i = 0; i < kSide * kSide; ++i) {
+        ++seen[job.networkFaces[i]];
+        found[job.networkFaces[i]] += mask.data[i] == kNearValue;
+    }
+    return std::equal(seen + 1, std::end(seen), found + 1, [](int all, int part) { return 2 * part >= all; });
 }
 
 }  // namespace
@@ -64,10 +92,12 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
         const ImageDesc image = {PIXFMT_RGB24, kSide, kSide, {pixels.data()}, {kSide * 3}};
         if (!kxResizeToRgb(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide))
             return QVX_UNSUPPORTED;
-        if (ctx->hasOwnShape) rectify(*ctx, pixels);
+        std::vector<uint8_t> faces = drawFaces(*ctx, count);
+        if (ctx->hasOwnShape) rectify(*ctx, pixels, faces);
         std::copy_n(ctx->faces, count, job.faces);
         std::copy_n(ctx->faceValues, count, job.faceValues);
         job.faceCount = count;
+        job.networkFaces.swap(faces);
         job.networkImage.swap(pixels);
         return QVX_OK;
     });
@@ -77,7 +107,8 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     const KxJobInput& job = ctx.job;
     if (job.networkImage.size() != size_t(kSide) * kSide * 3 || job.faceCount < 1 || !ctx.personNet) return false;
     const int face = job.faceValues[0];
-    cv::Mat input, mask;
+    cv::Mat input;
+    cv::Mat_<uint8_t> mask;
     turn(cv::Mat(kSide, kSide, CV_8UC3, const_cast<uint8_t*>(job.networkImage.data())), face, false, &input);
     std::vector<float> scores(size_t(kSide) * kSide * 2);
     if (netRunnerRunForScores(ctx.personNet, input.data, scores.data()) != QVX_OK) return false;
@@ -85,6 +116,7 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     const float *background = scores.data(), *person = background + size_t(kSide) * kSide;
     for (int i = 0; i < kSide * kSide; ++i) answer.data[i] = background[i] <= person[i] ? kNearValue : kFarValue;
     turn(answer, face, true, &mask);
+    if (!hasAllFaces(mask, job)) return false;
 
     auto nearest = [](int i, int size) {
         return std::min(int(double(float(i) / (float(size) / kSide)) + 0.5), kSide - 1);

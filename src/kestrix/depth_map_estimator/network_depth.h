@@ -6,7 +6,8 @@
 
 struct KxDepthContext;
 
-// Fills the map of blocks: 200 and 100. False when the job has no image for the network, or when that fails.
+// Fills the map of blocks: 200 and 100. False when the job has no image for the network, or when that fails or misses
+// a face.
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
 
 // Slopes the background of a map of job size, from the first face on in the direction of its body.
