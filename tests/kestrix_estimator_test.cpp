@@ -174,12 +174,18 @@ TEST(KestrixEstimator, RefusesWhatItCantUse) {
 }
 
 TEST(KestrixEstimator, MapStaysOnTheThingsWhileTheCameraPans) {
-    const Estimator ctx = makeEstimator();
-    for (int frame = 0; frame < 16; ++frame) {
-        FramePair pair(3 * frame, 2 * frame, frame + 1);
-        ASSERT_EQ(run(ctx, pair), 0);
-        EXPECT_LT(misplaced(ctx, 3 * frame, 2 * frame), 0.02) << frame;
-        if (frame % 3 == 2) finishJob(ctx);
+    for (const auto& [stepX, stepY] : {std::pair(3, 2), {3, 0}, {0, 2}}) {
+        const Estimator ctx = makeEstimator();
+        for (int frame = 0; frame < 16; ++frame) {
+            const bool jobEnds = frame % 8 == 1;  // as on a slow phone
+            if (jobEnds) ctx->jobFinished = 1;
+            FramePair pair(stepX * frame, stepY * frame, frame + 1);
+            ASSERT_EQ(run(ctx, pair), 0);
+            EXPECT_LT(misplaced(ctx, stepX * frame, stepY * frame), 0.02) << frame << " by " << stepX << ", " << stepY;
+            if (!jobEnds) continue;
+            finishJob(ctx);
+            ctx->jobFinished = 0;
+        }
     }
 }
 

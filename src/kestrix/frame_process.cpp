@@ -126,9 +126,9 @@ void followingMap(KxDepthContext* ctx) {
                          width, height, &dx, &dy, 1);
     ctx->framePosition = {dx + ctx->mapFramePosition.x, dy + ctx->mapFramePosition.y};
 
-    const float most = std::max(std::abs(dx), std::abs(dy)), least = std::min(std::abs(dx), std::abs(dy));
+    const float most = std::max(std::abs(dx), std::abs(dy));
     ctx->motionConfidence = std::clamp(static_cast<float>(most * 0.08), 0.2f, 0.9f);
-    if (most < 50 && least > 0.5f)
+    if (most < 50 && most > 0.5f)
         moveMap(ctx->mapFrameMap.data(), ctx->carriedMap.data(), width, height, dx, dy);
     else
         ctx->carriedMap = ctx->mapFrameMap;
