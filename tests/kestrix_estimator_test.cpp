@@ -150,6 +150,16 @@ TEST(KestrixEstimator, TellsNearFromFarFromTheFirstFrameOn) {
     }
 }
 
+TEST(KestrixEstimator, CamerasMayExposeDifferently) {
+    for (const bool mainIsDark : {false, true}) {
+        const Estimator ctx = makeEstimator();
+        FramePair pair;
+        for (uint8_t& value : (mainIsDark ? pair.main : pair.aux).pixels) value = uint8_t(value * 2 / 5);
+        ASSERT_EQ(run(ctx, pair), 0) << mainIsDark;
+        EXPECT_LT(misplaced(ctx, 0, 0), 0.01) << mainIsDark;
+    }
+}
+
 TEST(KestrixEstimator, RefusesWhatItCantUse) {
     const Estimator ctx = makeEstimator();
     FramePair pair;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <opencv2/core.hpp>
 
 #include "kestrix/depth_map_estimator/depth_worker.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
@@ -47,12 +48,25 @@ bool setSearchRange(KxDepthContext* ctx) {
     return count >= kFewestDisparities;
 }
 
+// Gives the second view the first one's brightness and contrast. Each camera exposes for itself, and features are
+// compared as they are. Small differences do no harm; what is nearly black or flat stays so and matches nothing.
+void matchTones(const std::vector<uint8_t>& mainView, std::vector<uint8_t>& auxView) {
+    cv::Scalar mainMean, mainDeviation, auxMean, auxDeviation;
+    cv::meanStdDev(mainView, mainMean, mainDeviation);
+    cv::meanStdDev(auxView, auxMean, auxDeviation);
+    const double gain = mainDeviation[0] / std::max(auxDeviation[0], 1.0);
+    if (gain < 0.25 || (gain > 0.75 && gain < 1.33) || gain > 4) return;
+    cv::Mat view(auxView);
+    view.convertTo(view, -1, gain, mainMean[0] - gain * auxMean[0]);
+}
+
 // Measures the rectification and builds the job's remap tables from it. False when the views can't be rectified.
 bool rectify(KxDepthContext* ctx) {
     const int width = ctx->rectifiedWidth, height = ctx->rectifiedHeight;
     std::vector<uint8_t> mainView(size_t(width) * height), auxView(mainView.size());
     kxRemapPlane(ctx->mainInput, mainView.data(), width, height, ctx->mainBaseX.data(), ctx->mainBaseY.data());
     kxRemapPlane(ctx->auxInput, auxView.data(), width, height, ctx->auxBaseX.data(), ctx->auxBaseY.data());
+    matchTones(mainView, auxView);
     ctx->disparityMin = ctx->disparityMax = 0;  // scattered matches give no limits, and an earlier frame's don't count
     if (!kxComputeRectification(ctx, mainView.data(), auxView.data())) return false;
     if (ctx->mode == 1) ctx->disparityMax = std::max(ctx->disparityMax, ctx->disparityMin + 35);
