@@ -10,10 +10,20 @@
  *     QVX_BKIM_SetCameraImageInfo(camera, &sizes);       full camera image sizes
  *     QVX_BKIM_SetCaliData(camera, &calibration);        the module's factory data
  *     QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_REFOCUS);
+ *     QVX_BKIM_GetDefaultParam(&param);
  *     QVX_BKIM_CalcDisparityData(camera, &main, &aux, &param);
  *     QVX_BKIM_GetGDepthData(camera, &depth);            keep it, or render now
  *     QVX_BKIM_GProcess(camera, &depth, &main, &render, &result);
  *     QVX_BKIM_Uninit(&camera);
+ *
+ * A gallery refocuses later, from the block of QVX_BKIM_GetDisparityData that the camera app
+ * stored with the photograph:
+ *
+ *     QVX_BKIM_Init(&gallery, QVX_RENDER_ONLY);
+ *     QVX_BKIM_SetCaliData(gallery, &calibration);       any good data: renders don't depend on it
+ *     QVX_BKIM_SetRefocusEffectMode(gallery, QVX_EFFECT_REFOCUS);
+ *     QVX_BKIM_Process(gallery, block, size, &photo, &render, &result);
+ *     QVX_BKIM_Uninit(&gallery);
  *
  * Video has functions of its own, at the end.
  *
@@ -44,8 +54,9 @@ enum {
     QVX_BAD_ARGUMENT = 2, /* null pointer, record or size that does not fit */
     QVX_UNSUPPORTED = 3,  /* unsupported size, kind or pixel format */
     QVX_NO_MEMORY = 4,
-    QVX_NOT_READY = 5     /* calibration, effect mode or disparity still missing; of a capture also: the
-                             two pictures don't match, or the orientation doesn't fit the cameras */
+    QVX_NOT_READY = 5 /* calibration, effect mode or disparity still missing; of a capture also: the
+                         two pictures don't match, or the orientation doesn't fit the cameras; of a
+                         render from stored data: the data is damaged */
 };
 
 /* ---- Images --------------------------------------------------------------- */
@@ -155,10 +166,12 @@ typedef struct DisparityParam {
                             until the two cameras lie side by side, the auxiliary one to the right.
                             Where they do so on the sensors: 0 for pictures as the sensors deliver
                             them, 90 or 270 for upright ones from a phone held in portrait.
-                            The opposite angle exchanges near and far */
+                            The opposite angle exchanges near and far; the other two are answered with
+                            QVX_NOT_READY, or with a useless map when little is near */
     float viewAngle;     /* of the main camera, degrees; 0 takes the last one given (60 at first),
                             which is written back here */
-    FaceRect* faces;     /* in main-image pixels; may be null */
+    FaceRect* faces;     /* in main-image pixels; may be null. They help to keep people in one piece; a
+                            portrait needs them */
     int32_t* faceValues; /* one a face: 1 upright, 2, 3, 4 when it takes a clockwise turn of
                             90, 270, 180 degrees to make it upright */
     int32_t faceCount;   /* the first 16 are used */
@@ -166,7 +179,9 @@ typedef struct DisparityParam {
 
 typedef struct RenderParam {
     int32_t focusX, focusY; /* the point that stays sharp, in pixels of the source image */
-    int32_t intensity;      /* 0 (unchanged copy) to 100 */
+    int32_t intensity;      /* 0 (unchanged copy) to 100. Sets the blur in pixels, whatever the size of the
+                               picture: a preview of half the size looks the same at half the intensity,
+                               or at twice that when it is smaller than the disparity map */
 } RenderParam;
 
 /* A disparity map as an image: 8 bits a pixel, 0 unknown, near things darker than far ones.
@@ -174,9 +189,9 @@ typedef struct RenderParam {
  * QVX_BKIM_GetGDepthData or QVX_BKIM_Uninit. To store it, keep the pixel rows and the
  * extra block. */
 typedef struct DepthImage {
-    ImageDesc image; /* PIXFMT_GRAY */
-    uint32_t* extra; /* 0xFFF00001, the face count, then for each face its value, left, top, right
-                        and bottom, in pixels of the map */
+    ImageDesc image;   /* PIXFMT_GRAY */
+    uint32_t* extra;   /* 0xFFF00001, the face count, then for each face its value, left, top, right
+                          and bottom, in pixels of the map */
     int32_t extraSize; /* bytes */
 } DepthImage;
 
@@ -191,7 +206,7 @@ QVX_API uint32_t QVX_BKIM_Uninit(StillContext** handle);
 /* The library's version; a static record. */
 QVX_API const VersionRecord* QVX_BKIM_GetVersion(void);
 
-/* Fills in the defaults: upright, no faces, a typical view angle. */
+/* Fills in the defaults: orientation 0, no faces, a typical view angle. */
 QVX_API uint32_t QVX_BKIM_GetDefaultParam(DisparityParam* param);
 
 /* Counts from the next capture on. QVX_BAD_ARGUMENT for a main image that is not 4:3: the sizes
@@ -212,6 +227,7 @@ QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* m
  *   QVX_BKIM_GetGDepthData and QVX_BKIM_GetAlphaMatte hand the mask out (255 is the person),
  *   QVX_BKIM_GProcess lights the people of that mask; NV21 and NV12 only, result may be larger,
  *   QVX_BKIM_GetDisparityDataSize and QVX_BKIM_GetDisparityData answer QVX_OK and write nothing.
+ * The second picture only counts where nobody is found; without one, hand in the main picture as both.
  * Other captures get a map, and renders put what is in focus on black. */
 QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode);
 
@@ -229,14 +245,15 @@ QVX_API uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDes
 QVX_API uint32_t QVX_BKIM_GetDisparityDataSize(StillContext* handle, uint32_t* size);
 QVX_API uint32_t QVX_BKIM_GetDisparityData(StillContext* handle, uint8_t* data);
 
-/* The map as an image. */
+/* The map as an image. A QVX_RENDER_ONLY handle has one from its first render on. */
 QVX_API uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth);
 
 /* Renders source into result. A QVX_FULL handle uses the map it computed, whatever the data
  * holds; a QVX_RENDER_ONLY handle reads the data of its first render, and keeps it until
- * QVX_BKIM_Reset: call that before the next photograph. Source and result: NV21, NV12, BGR24
- * or RGB24, of one size and with memory of your own. When a render fails after its argument
- * checks, result is an unchanged copy of source. */
+ * QVX_BKIM_Reset: call that before the next photograph. Source: the whole photograph, turned as
+ * it was at the capture, at any size. Source and result: NV21, NV12, BGR24 or RGB24, of one size
+ * and with memory of your own. When a render fails after its argument checks, result is an
+ * unchanged copy of source. */
 QVX_API uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uint32_t size, const ImageDesc* source,
                                   const RenderParam* param, ImageDesc* result);
 QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const ImageDesc* source,
@@ -279,9 +296,11 @@ QVX_API uint32_t QVX_BuildDeviceKernelBin(void);
 typedef struct VideoContext VideoContext;
 
 typedef struct VideoParam {
-    int32_t focusX, focusY; /* the point that stays sharp, in pixels of the main image; -1, the
-                               default: none, and the frame stays as it is */
-    int32_t blurLevel;      /* 0 (unchanged copy) to 100 */
+    int32_t focusX, focusY; /* the point that stays sharp, in pixels of the main image. Outside of it,
+                               as the default of -1 is: none, and the frame stays as it is. So where a
+                               followed thing leaves the frame, keep the point at the edge */
+    int32_t blurLevel;      /* 0 (unchanged copy) to 100, which blurs as much as an intensity of 15 to 30
+                               does in a photograph of the frame's size */
     uint64_t refresh;       /* 1: depth follows the scene; 0: stays as it is */
     FaceRect* faces;        /* in main-image pixels; may be null */
     int32_t* faceValues;    /* one a face, as in DisparityParam */
