@@ -41,8 +41,7 @@ std::unique_ptr<RefocusEngine> levelCamera() {
     uint64_t valid = 0;
     caliReadBlob(&data, &record, 0, nullptr, &valid);
     caliSetCalibration(&engine->camera, record);
-    caliFitToPictures(&engine->camera, {kWidth, kHeight, kWidth, kHeight}, {kWidth, kHeight},
-                      {kWidth, kHeight});
+    caliFitToPictures(&engine->camera, {kWidth, kHeight, kWidth, kHeight}, {kWidth, kHeight}, {kWidth, kHeight});
     bkimEngineSetCameraSize(engine.get(), kWidth, kHeight, 1008, 756);
     return engine;
 }
@@ -64,8 +63,7 @@ void wholeDisparityCall(benchmark::State& state) {
     request.orientation = static_cast<int32_t>(state.range(0));
     request.viewAngle = 60;
     auto call = [&] {
-        if (dispRunPipeline(engine.get(), &p.main.desc, &p.aux.desc, &request) != QVX_OK)
-            state.SkipWithError("no map");
+        if (dispRunPipeline(engine.get(), &p.main.desc, &p.aux.desc, &request) != QVX_OK) state.SkipWithError("no map");
     };
     state.counters["peak_MB"] = peakOf(call);
     for (auto _ : state) call();

@@ -11,9 +11,9 @@
 #include "platform/box_mean.h"
 #include "platform/median.h"
 #include "platform/min_max.h"
+#include "platform/optional/filter_names.h"
 #include "platform/resize.h"
 #include "platform/rotate.h"
-#include "platform/optional/filter_names.h"
 #ifdef HAVE_LIBYUV
 #include <libyuv.h>
 #endif

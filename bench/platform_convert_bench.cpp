@@ -73,8 +73,8 @@ void addLibyuv(const std::string& name, int threads, FromNV21 convert) {
 void addLibyuv(const std::string& name, int threads, ToI420 convert) {
     add(name + "/libyuv", threads, [=](Photo& p, ParallelEngine* pool) {
         bands(pool, [&](int y, int rows) {
-            convert(p.pixels.ptr(y), int(p.pixels.step), p.luma.ptr(y), int(p.luma.step), p.u.ptr(y / 2),
-                    int(p.u.step), p.v.ptr(y / 2), int(p.v.step), kPhoto.width, rows);
+            convert(p.pixels.ptr(y), int(p.pixels.step), p.luma.ptr(y), int(p.luma.step), p.u.ptr(y / 2), int(p.u.step),
+                    p.v.ptr(y / 2), int(p.v.step), kPhoto.width, rows);
         });
     });
 }

@@ -55,9 +55,16 @@ void RefocusPhotograph(benchmark::State& state, uint32_t format) {
     state.counters["peak_MB"] = processMemory("VmHWM") - before + pictures;  // with source and result
 }
 BENCHMARK_CAPTURE(RefocusPhotograph, NV21, PIXFMT_NV21)
-    ->Arg(64)->Arg(100)->ArgName("intensity")->UseRealTime()->Unit(benchmark::kMillisecond);
+    ->Arg(64)
+    ->Arg(100)
+    ->ArgName("intensity")
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(RefocusPhotograph, BGR24, PIXFMT_BGR24)
-    ->Arg(64)->ArgName("intensity")->UseRealTime()->Unit(benchmark::kMillisecond);
+    ->Arg(64)
+    ->ArgName("intensity")
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 void OpenCvGaussianBlur(benchmark::State& state) {
     const cv::Mat& bgr = photograph().bgr;

@@ -212,8 +212,8 @@ void video() {
     blur.print("    instead: cv::GaussianBlur, sigma 12");
 }
 
-// What an app feels that takes one photograph and leaves. Runs in a process of its own; prints each call's name, how long
-// it took for the first time, and how long it takes later.
+// What an app feels that takes one photograph and leaves. Runs in a process of its own; prints each call's name, how
+// long it took for the first time, and how long it takes later.
 void printFirstCalls(const char* pictures) {
     scene::Image main(PIXFMT_NV21, 4000, 3000), aux(PIXFMT_NV21, 4000, 3000), result(PIXFMT_NV21, 4000, 3000);
     std::ifstream file(pictures, std::ios::binary);
@@ -243,9 +243,11 @@ void printFirstCalls(const char* pictures) {
         }
         uninit.run([&] { CHECKED(QVX_BKIM_Uninit(&camera)); });
     }
+    // clang-format off
     const std::pair<const char*, const Measured*> calls[] = {
         {"Init", &init},  {"SetCameraImageInfo", &info}, {"SetCaliData", &data}, {"SetRefocusEffectMode", &mode},
         {"CalcDisparityData", &map}, {"GetGDepthData", &read}, {"GProcess", &refocus}, {"Uninit", &uninit}};
+    // clang-format on
     for (const auto& [name, times] : calls) std::printf("%s %f %f\n", name, times->first(), times->median());
 }
 

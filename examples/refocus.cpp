@@ -174,8 +174,8 @@ std::string parse(int argc, char** argv, Options& o) {
             ++i;
         else if (arg == "--portrait" && *value)
             o.portrait = value, ++i;
-        else if (arg == "--face" && std::sscanf(value, "%d,%d,%d,%d%c", &o.face.left, &o.face.top, &width, &height,
-                                                &rest) == 4)
+        else if (arg == "--face" &&
+                 std::sscanf(value, "%d,%d,%d,%d%c", &o.face.left, &o.face.top, &width, &height, &rest) == 4)
             o.face.right = o.face.left + width, o.face.bottom = o.face.top + height, ++i;
         else if (arg[0] != '-' && o.main.empty())
             o.main = arg;

@@ -217,13 +217,16 @@ std::string parse(int argc, char** argv, Options& o) {
         }
         if (++i == argc) return word;
         char end;
-        if (word == "--calibration") o.calibration = argv[i];
-        else if (word == "--output") o.output = argv[i];
+        if (word == "--calibration")
+            o.calibration = argv[i];
+        else if (word == "--output")
+            o.output = argv[i];
         else if (word == "--focus" && std::sscanf(argv[i], "%d,%d%c", &o.focusX, &o.focusY, &end) == 2)
             o.hasFocus = true;
         else if (word == "--blur" && std::sscanf(argv[i], "%d%c", &o.blur, &end) == 1 && o.blur >= 0 && o.blur <= 100)
             continue;
-        else return word;
+        else
+            return word;
     }
     return files == 1 ? o.main : "";
 }

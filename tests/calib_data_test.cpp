@@ -89,8 +89,10 @@ TEST(CalibrationBlob, HasItsBytesWhereTheyBelong) {
     P[8] = P[18] = 400000, P[9] = P[19] = 300000;
     P[26] = -10, P[31] = 1;
     const Block block = container(P);
+    // clang-format off
     const uint8_t head[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 1, 0, 0, 0,
                             0,    0,    0,    0,    0xE1, 0x10, 0,    1,    0, 0, 0xC1, 0xFF};
+    // clang-format on
     EXPECT_EQ(Block(block.begin(), block.begin() + 24), Block(std::begin(head), std::end(head)));
     const uint8_t* first = reinterpret_cast<const uint8_t*>(&P[0]);
     EXPECT_TRUE(std::equal(first, first + 8, block.rbegin()));
@@ -123,6 +125,7 @@ TEST(CalibrationBlob, RefusesDamage) {
         const char* what;
         int offset, value;
     } cases[] = {
+        // clang-format off
         {"a payload byte", 100, 0x55},
         {"the marker", 2044, 0xFE},
         {"201 entries", 2039, 201},
@@ -133,6 +136,7 @@ TEST(CalibrationBlob, RefusesDamage) {
         {"no length", 2028, 0},
         {"an entry that isn't there", 2039, 2},
     };
+    // clang-format on
     double P[64];
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -289,11 +293,8 @@ TEST(CalibrationData, TurnsAnglesIntoARotationVector) {
     const struct {
         double angles[3], vector[3];
     } cases[] = {
-        {{0, 0, 0}, {0, 0, 0}},
-        {{90, 0, 0}, {-M_PI / 2, 0, 0}},
-        {{0, 2, 0}, {0, -2 * M_PI / 180, 0}},
-        {{0, 0, -30}, {0, 0, M_PI / 6}},
-        {{180, 0, 0}, {M_PI, 0, 0}},
+        {{0, 0, 0}, {0, 0, 0}},          {{90, 0, 0}, {-M_PI / 2, 0, 0}}, {{0, 2, 0}, {0, -2 * M_PI / 180, 0}},
+        {{0, 0, -30}, {0, 0, M_PI / 6}}, {{180, 0, 0}, {M_PI, 0, 0}},
     };
     for (const auto& c : cases) {
         double out[3];

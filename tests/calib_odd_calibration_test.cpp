@@ -34,8 +34,9 @@ CaliRecord oddRecord(std::mt19937& random) {
     const float absurd[] = {0, -1, 1e-40f, 1e9f, -1e9f, kMost, kInf, -kInf, NAN};
     for (int n = 1 + below(4); n > 0; --n) {
         float& value = values[below(30)];
-        value = below(3) == 0 ? absurd[below(9)] : below(2) ? value + one() * std::pow(10.0f, float(below(6)) - 2)
-                                                            : value * (1 + 2 * one());
+        value = below(3) == 0 ? absurd[below(9)]
+                : below(2)    ? value + one() * std::pow(10.0f, float(below(6)) - 2)
+                              : value * (1 + 2 * one());
     }
     std::memcpy(&record, values, sizeof record);
     return record;
@@ -66,18 +67,17 @@ TEST(OddCalibrations, EndInAStatus) {
             const RectifyCalib working = caliScaleRectCalib(calib, float(kWorkW) / kPictureW);
             if (caliRectifiedSize(&working, kWorkW, kWorkH, &width, &height) != 0) continue;
             ASSERT_LE(std::max(width, height), 4u * kWorkW);
-            if (caliSetupRectifyB(&maps, kPictureW, kPictureH, kPictureW, kPictureH, int(width), int(height),
-                                  kWorkW, kWorkH, &calib, 10, &distortion) != 0)
+            if (caliSetupRectifyB(&maps, kPictureW, kPictureH, kPictureW, kPictureH, int(width), int(height), kWorkW,
+                                  kWorkH, &calib, 10, &distortion) != 0)
                 continue;
         } else {
-            caliSetupRectifyA2(&maps, kPictureW, kPictureH, kPictureW, kPictureH, kWorkW, kWorkH, &calib,
-                               &distortion);
+            caliSetupRectifyA2(&maps, kPictureW, kPictureH, kPictureW, kPictureH, kWorkW, kWorkH, &calib, &distortion);
         }
         maps.mapsReady = true;
         const int w = int(width), h = int(height);
         cv::Mat luma(h, w, CV_8U), second(h, w, CV_8U), chroma(h / 2, w / 2, CV_8UC2);
-        const uint32_t status = (stereo ? caliRemapPairB : caliRemapPairA)(&maps, &main, &aux, luma, second,
-                                                                           chroma, nullptr);
+        const uint32_t status =
+            (stereo ? caliRemapPairB : caliRemapPairA)(&maps, &main, &aux, luma, second, chroma, nullptr);
         ASSERT_TRUE(status == 0 || status == 5);
 
         const int orientation = i / 2 % 4 * 90;

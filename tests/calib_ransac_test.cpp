@@ -35,9 +35,9 @@ TEST(Ransac, FindsExactlyTheGoodMatches) {
         std::vector<int32_t> inliers(140);
         int32_t count = 0;
         MatF f;
-        ASSERT_EQ(caliFindFundamentalRansac(matches.data(), 140, 300, inliers.data(), &count, f, 1.5f * kPixel,
-                                            pool.get()),
-                  0u);
+        ASSERT_EQ(
+            caliFindFundamentalRansac(matches.data(), 140, 300, inliers.data(), &count, f, 1.5f * kPixel, pool.get()),
+            0u);
         inliers.resize(count);
         EXPECT_EQ(inliers, good);
         EXPECT_NEAR(f.determinant(), 0, 1e-6);

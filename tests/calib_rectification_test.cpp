@@ -96,8 +96,7 @@ TEST(Rectification, RowsOfBothViewsMatch) {
             const int x = 20 + i * 37 % 1000, y = 20 + i * 53 % 740, other = vertical ? i * 91 % 740 : i * 91 % 1000;
             const cv::Vec3d plane = baseline.cross(turned(ray(Maps::MainMapX, x, y)));
             auto off = [&](int d) {
-                return plane.dot(vertical ? ray(Maps::AuxMapX, x + d, other)
-                                          : ray(Maps::AuxMapX, other, y + d));
+                return plane.dot(vertical ? ray(Maps::AuxMapX, x + d, other) : ray(Maps::AuxMapX, other, y + d));
             };
             worst = std::max(worst, std::abs(off(0) / (off(1) - off(0))));  // in rows
         }
@@ -113,8 +112,8 @@ TEST(Rectification, OrientationsSnapToRightAngles) {
         int snapped;  // -1: left as it was
     };
     const Case cases[] = {
-        {-10, 0, 10, 0, 0},        {-10, 0, 350, 0, 0},  {-10, 0, 45, 5, -1},   {-10, 0, 100, 5, 90},
-        {0, -10, 100, 0, 90},      {0, -10, 260, 0, 270}, {0, -10, 10, 5, 0},   {-10, 0, 170, 0, 180},
+        {-10, 0, 10, 0, 0},           {-10, 0, 350, 0, 0},   {-10, 0, 45, 5, -1}, {-10, 0, 100, 5, 90},
+        {0, -10, 100, 0, 90},         {0, -10, 260, 0, 270}, {0, -10, 10, 5, 0},  {-10, 0, 170, 0, 180},
         {-9.397f, -3.42f, 5, 5, -1},  // the views are turned by -20 degrees
         {-9.397f, -3.42f, 355, 0, 0},
     };

@@ -62,9 +62,7 @@ cv::Mat sampled(const ImageDesc& image, int plane, const cv::Mat& mapX, const cv
     return out;
 }
 
-double difference(const cv::Mat& a, const cv::Mat& b) {
-    return cv::norm(a, b, cv::NORM_INF);
-}
+double difference(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF); }
 
 TEST(Remap, TakesBlockMeansAndMirrorsTheBorders) {
     struct Case {
@@ -104,12 +102,14 @@ TEST(Remap, FillsOnlyTheValidSpans) {
         return out;
     };
     const cv::Rect valid(7, 5, 41, 30), pairs(3, 2, 21, 16);
-    EXPECT_EQ(difference(c.mainLuma,
-                         inside(sampled<uint8_t>(c.main.desc, 0, maps[E::MainMapX], maps[E::MainMapY]), valid)), 0);
-    EXPECT_EQ(difference(c.auxLuma,
-                         inside(sampled<uint8_t>(c.aux.desc, 0, maps[E::AuxMapX], maps[E::AuxMapY]), valid)), 0);
+    EXPECT_EQ(
+        difference(c.mainLuma, inside(sampled<uint8_t>(c.main.desc, 0, maps[E::MainMapX], maps[E::MainMapY]), valid)),
+        0);
+    EXPECT_EQ(difference(c.auxLuma, inside(sampled<uint8_t>(c.aux.desc, 0, maps[E::AuxMapX], maps[E::AuxMapY]), valid)),
+              0);
     EXPECT_EQ(difference(c.mainChroma,
-                         inside(sampled<cv::Vec2b>(c.main.desc, 1, maps[E::MainMapX], maps[E::MainMapY]), pairs)), 0);
+                         inside(sampled<cv::Vec2b>(c.main.desc, 1, maps[E::MainMapX], maps[E::MainMapY]), pairs)),
+              0);
 }
 
 TEST(Remap, RefusesMapsThatReachTooFar) {

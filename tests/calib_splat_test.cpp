@@ -95,8 +95,9 @@ TEST(SplatBack, PipelineBTakesOnlyTheSpans) {
     for (int r = 0; r < kHeight; ++r) back.resultRowSpans[r] = r == 20 ? ValidSpan{5, 9} : ValidSpan{-1, -1};
     const Maps from(kHeight, kWidth);
     Maps to(30, 50);  // the working image has a size of its own
-    ASSERT_EQ(caliSplatBackB(&back, &from.map[0], &from.map[1], &from.map[2], &from.map[3], &to.map[0],
-                             &to.map[1], &to.map[2], &to.map[3], 0), 0u);
+    ASSERT_EQ(caliSplatBackB(&back, &from.map[0], &from.map[1], &from.map[2], &from.map[3], &to.map[0], &to.map[1],
+                             &to.map[2], &to.map[3], 0),
+              0u);
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(cv::norm(to.map[i](cv::Rect(5, 20, 4, 1)), from.map[i](cv::Rect(5, 20, 4, 1)), cv::NORM_INF), 0);
         EXPECT_EQ(cv::countNonZero(to.map[i]), 10);  // a row and a column more than the span

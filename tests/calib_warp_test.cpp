@@ -50,8 +50,7 @@ TEST(PerspectiveWarp, WholePixelShiftsAreCopies) {
         scene::Image dst = randomImage(format, 120, 100);
         plane(dst) = 7;
         const cv::Mat shift = homography(1, 0, -6, 0, 1, 4);
-        ASSERT_EQ(caliWarpPerspective(nullptr, &src.desc, &dst.desc, &shift, 1),
-                  0u);
+        ASSERT_EQ(caliWarpPerspective(nullptr, &src.desc, &dst.desc, &shift, 1), 0u);
         const cv::Rect to(0, 4, 114 * bytes, 96), from(6 * bytes, 0, 114 * bytes, 96);
         EXPECT_EQ(different(plane(dst)(to), plane(src)(from)), 0);
         EXPECT_EQ(cv::countNonZero(plane(dst).rowRange(0, 4) != 7), 0);
@@ -83,9 +82,9 @@ TEST(PerspectiveWarp, SamplesWhereTheHomographyPoints) {
             for (int x = 0; x < 120; ++x) {
                 const int value = dst.desc.plane[0][y * dst.desc.pitch[0] + x];
                 if (!value) continue;
-                const double want =
-                    ((m(0, 0) + m(1, 0)) * x + (m(0, 1) + m(1, 1)) * y + m(0, 2) + m(1, 2)) /
-                        (m(2, 0) * x + m(2, 1) * y + m(2, 2)) + 1;
+                const double want = ((m(0, 0) + m(1, 0)) * x + (m(0, 1) + m(1, 1)) * y + m(0, 2) + m(1, 2)) /
+                                        (m(2, 0) * x + m(2, 1) * y + m(2, 2)) +
+                                    1;
                 worst = std::max(worst, std::abs(value - want));
                 ++drawn;
             }

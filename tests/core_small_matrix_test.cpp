@@ -57,8 +57,8 @@ TYPED_TEST(SmallMatrixOf, SvdInPlace) {
 
 TEST(SmallMatrix, RotationVectorsThereAndBack) {
     const double pi = 3.14159265358979;
-    for (const Vec3& r : {Vec3(0, 0, pi / 2), Vec3(0.02, -0.03, 0.015), Vec3(pi, 0, 0), Vec3(0, 0, 0),
-                          Vec3(0, pi * 0.6, pi * 0.8)}) {
+    for (const Vec3& r :
+         {Vec3(0, 0, pi / 2), Vec3(0.02, -0.03, 0.015), Vec3(pi, 0, 0), Vec3(0, 0, 0), Vec3(0, pi * 0.6, pi * 0.8)}) {
         const Mat3 matrix = rodrigues(r);
         EXPECT_LT((rodrigues(rodriguesInverse(matrix)) - matrix).norm(), 1e-9);  // half a turn has two vectors
     }

@@ -41,7 +41,8 @@ TEST(Boxes, ComeBackFromEveryTurn) {
         BoxList list, extra;
         dispImportBoxes(&engine, main, request, &list, &extra, angle, 1.0f);
         const bool quarter = angle % 180 != 0;
-        dispRotateFacesBack(list.boxes, list.values, list.count, quarter ? cv::Size(756, 1008) : cv::Size(1008, 756), angle);
+        dispRotateFacesBack(list.boxes, list.values, list.count, quarter ? cv::Size(756, 1008) : cv::Size(1008, 756),
+                            angle);
         for (int i = 0; i < 5; ++i) {
             EXPECT_TRUE(engine.capture.faceRects[i] == faces[i]) << angle << ' ' << i;
             EXPECT_EQ(engine.capture.faceValues[i], codes[i]) << angle << ' ' << i;

@@ -103,8 +103,8 @@ TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
         int turn, orientation;  // clockwise
         cv::Size main, aux;     // before the turn
         CameraImageInfo told;
-    } cases[] = {{0, 0, full, full, sensors},    {90, 270, full, full, sensors}, {270, 90, full, full, upright},
-                 {90, 260, full, full, sensors}, {0, 0, wide, full, sensors},    {270, 90, wide, square, sensors},
+    } cases[] = {{0, 0, full, full, sensors},       {90, 270, full, full, sensors}, {270, 90, full, full, upright},
+                 {90, 260, full, full, sensors},    {0, 0, wide, full, sensors},    {270, 90, wide, square, sensors},
                  {90, 270, square, square, sensors}};
     Camera camera(full.width, full.height);
     CaliRecord record = camera.engine->camera.caliRecord;
@@ -120,7 +120,8 @@ TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
         const cv::Size main = turned(c.main), aux = turned(c.aux);
         caliFitToPictures(&camera.engine->camera, c.told, main, aux);
         ASSERT_EQ((c.orientation % 90 ? dispRectifySetupB : dispRectifySetupA)(
-                      camera.engine.get(), main.width, main.height, aux.width, aux.height, c.orientation), 0u);
+                      camera.engine.get(), main.width, main.height, aux.width, aux.height, c.orientation),
+                  0u);
         if (secondX.empty()) secondX = maps[2].clone(), secondY = maps[3].clone();
         // Where the sensor has what the turned and cut picture shows there.
         auto onSensor = [&](const cv::Mat* map, cv::Point at, cv::Size cut) {

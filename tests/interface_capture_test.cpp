@@ -76,9 +76,7 @@ protected:
     }
     Bytes process(StillContext* handle, const DepthImage& depth, uint32_t expected = 0) {
         Image result(PIXFMT_NV21, kWidth, kHeight);
-        EXPECT_EQ(
-            QVX_BKIM_GProcess(handle, &depth, &photographs().main.desc, &kFocusOnSquare, &result.desc),
-            expected);
+        EXPECT_EQ(QVX_BKIM_GProcess(handle, &depth, &photographs().main.desc, &kFocusOnSquare, &result.desc), expected);
         return pixels(result.desc);
     }
 

@@ -29,22 +29,21 @@ std::set<std::string> exportsOf(const std::string& library) {
 }  // namespace
 
 TEST(Library, ExportsTheDocumentedNamesOnly) {
-    const std::set<std::string> documented = {
-        "QVX_BKIM_Init",          "QVX_BKIM_Uninit",
-        "QVX_BKIM_GetVersion",    "QVX_BKIM_GetDefaultParam",
-        "QVX_BKIM_SetCaliData",   "QVX_BKIM_SetCameraImageInfo",
-        "QVX_BKIM_SetOCLKernel",  "QVX_BKIM_SetRefocusEffectMode",
-        "QVX_BKIM_Reset",         "QVX_BKIM_SetDistortionCoef",
-        "QVX_BKIM_GProcess",      "QVX_BKIM_CalcDisparityData",
-        "QVX_BKIM_Process",       "QVX_BKIM_GetDisparityDataSize",
-        "QVX_BKIM_GetAlphaMatte", "QVX_BKIM_GetDisparityData",
-        "QVX_BKIM_GetGDepthData", "QVX_BuildDeviceKernelBin",
-        "QVX_BKVD_Init",          "QVX_BKVD_Uninit",
-        "QVX_BKVD_GetVersion",    "QVX_BKVD_GetDefaultParam",
-        "QVX_BKVD_SetCaliData",   "QVX_BKVD_SetCameraImageInfo",
-        "QVX_BKVD_SetOCLKernel",  "QVX_BKVD_SetDistortionCoef",
-        "QVX_BKVD_Process",       "QVX_BKVD_SetDistanceParam",
-        "QVX_BKVD_SetImageDegree"};
+    const std::set<std::string> documented = {"QVX_BKIM_Init",          "QVX_BKIM_Uninit",
+                                              "QVX_BKIM_GetVersion",    "QVX_BKIM_GetDefaultParam",
+                                              "QVX_BKIM_SetCaliData",   "QVX_BKIM_SetCameraImageInfo",
+                                              "QVX_BKIM_SetOCLKernel",  "QVX_BKIM_SetRefocusEffectMode",
+                                              "QVX_BKIM_Reset",         "QVX_BKIM_SetDistortionCoef",
+                                              "QVX_BKIM_GProcess",      "QVX_BKIM_CalcDisparityData",
+                                              "QVX_BKIM_Process",       "QVX_BKIM_GetDisparityDataSize",
+                                              "QVX_BKIM_GetAlphaMatte", "QVX_BKIM_GetDisparityData",
+                                              "QVX_BKIM_GetGDepthData", "QVX_BuildDeviceKernelBin",
+                                              "QVX_BKVD_Init",          "QVX_BKVD_Uninit",
+                                              "QVX_BKVD_GetVersion",    "QVX_BKVD_GetDefaultParam",
+                                              "QVX_BKVD_SetCaliData",   "QVX_BKVD_SetCameraImageInfo",
+                                              "QVX_BKVD_SetOCLKernel",  "QVX_BKVD_SetDistortionCoef",
+                                              "QVX_BKVD_Process",       "QVX_BKVD_SetDistanceParam",
+                                              "QVX_BKVD_SetImageDegree"};
     EXPECT_EQ(exportsOf(libraryFile()), documented);
 }
 

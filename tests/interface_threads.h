@@ -4,6 +4,4 @@
 #include <filesystem>
 #include <iterator>
 
-inline size_t threads() {
-    return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
-}
+inline size_t threads() { return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {})); }

@@ -109,8 +109,7 @@ TEST(VideoHandle, RefusesWhatItCantUse) {
     const scene::Image tiny(PIXFMT_NV21, 64, 8);
     scene::Image same(PIXFMT_NV21, 64, 8, 5);
     uint32_t report = 0;
-    for (int i = 0; i < 13; ++i)
-        report = QVX_BKVD_Process(video.handle, &tiny.desc, &tiny.desc, &same.desc, param);
+    for (int i = 0; i < 13; ++i) report = QVX_BKVD_Process(video.handle, &tiny.desc, &tiny.desc, &same.desc, param);
     EXPECT_EQ(report, 3u);
 
     uint8_t garbage[300] = {};
@@ -138,10 +137,10 @@ TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {
 TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
     constexpr int kMany = 5000, kFew = 60;
     const uint32_t tooFar = QVX_VIDEO_TOO_FAR, noDepth = QVX_VIDEO_NO_DEPTH, noFace = QVX_VIDEO_NO_FACE;
-    EXPECT_TRUE(reports(tooFar, kMany, 0, 640, 0, 3, 0));   // 232
-    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 0));   // 206
-    EXPECT_TRUE(reports(tooFar, kMany, 0, 570, 0, 3, 60));  // with a small face
-    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 63));  // with a large one
+    EXPECT_TRUE(reports(tooFar, kMany, 0, 640, 0, 3, 0));         // 232
+    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 0));         // 206
+    EXPECT_TRUE(reports(tooFar, kMany, 0, 570, 0, 3, 60));        // with a small face
+    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 63));        // with a large one
     EXPECT_TRUE(reports(tooFar, kMany, 1, 480, -10, 4, 60, 30));  // 116
     // Nothing but a wall.
     EXPECT_TRUE(reports(noDepth, kMany, 0, 480, 12, 12, 0));
@@ -175,9 +174,11 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
         const float third = kWidth / 3.0f;
         scene::Scene scene = {kWidth, kHeight, {}, {}};
         for (int i = 0; i < 3; ++i)
+            // clang-format off
             scene.shapes.push_back({scene::Shape::Rectangle, i * third - (i == 0 ? 50 : 0), 0,
                                     third + (i == 1 ? 0 : 50), kHeight, i == 0 ? left : i == 1 ? 20 : right,
                                     {128, 128, 128}, 60, i});
+        // clang-format on
         return scene::render(scene);
     };
     const scene::Capture first = capture(20, 4), afresh = capture(4, 20);

@@ -166,8 +166,7 @@ TEST(KestrixEdgeFilter, GrayGuideKeepsEdgesAndSmoothsBetweenThem) {
     const ImageDesc guide = {PIXFMT_GRAY, kWidth, kHeight, {image.data()}, {kWidth}};
     kxRecursiveEdgeFilterA(nullptr, &guide, map.data());
     for (int y = 8; y < kHeight - 8; ++y)
-        for (int x = 36; x < kWidth - 8; ++x)
-            EXPECT_NEAR(map[y * kWidth + x], x < 50 ? 63 : 163, 6) << x << ", " << y;
+        for (int x = 36; x < kWidth - 8; ++x) EXPECT_NEAR(map[y * kWidth + x], x < 50 ? 63 : 163, 6) << x << ", " << y;
 }
 
 TEST(KestrixDomainTransform, AveragesWhatIsNearInPlaceAndValue) {
@@ -237,11 +236,16 @@ TEST(KestrixResizeImage, ReadsEveryFormatsOwnSamples) {
         ImageDesc image;
         Plane expected;
     };
-    for (Case c : {Case{PIXFMT_NV12, semiPlanar, converted}, {PIXFMT_NV21, semiPlanar, converted},
-                   {PIXFMT_YV12, planar, {100, 90, 200}}, {PIXFMT_I420, planar, {100, 218, 72}},
-                   {PIXFMT_BGR24, triples, {100, 90, 200}}, {PIXFMT_YUV24, triples, converted},
-                   {PIXFMT_YUYV, groups, {100, 90, 200}}, {PIXFMT_YVYU, groups, {228, 102, 47}},
-                   {0x505, groups, {10, 218, 72}}, {0x506, groups, {10, 72, 218}}}) {
+    for (Case c : {Case{PIXFMT_NV12, semiPlanar, converted},
+                   {PIXFMT_NV21, semiPlanar, converted},
+                   {PIXFMT_YV12, planar, {100, 90, 200}},
+                   {PIXFMT_I420, planar, {100, 218, 72}},
+                   {PIXFMT_BGR24, triples, {100, 90, 200}},
+                   {PIXFMT_YUV24, triples, converted},
+                   {PIXFMT_YUYV, groups, {100, 90, 200}},
+                   {PIXFMT_YVYU, groups, {228, 102, 47}},
+                   {0x505, groups, {10, 218, 72}},
+                   {0x506, groups, {10, 72, 218}}}) {
         c.image.format = c.format;
         Plane out(4 * 4 * 3 + 1, 7);
         const ImageDesc dst = {PIXFMT_BGR24, 4, 4, {out.data()}, {12}};

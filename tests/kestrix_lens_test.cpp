@@ -21,8 +21,13 @@ TEST(KestrixLens, MapLiesOnThePicture) {
         int degree;
         double part = 1;  // of the map, around its middle, that has to be right
     };
-    for (const Case& c : {Case{-0.2f, false, 0}, {-0.1f, true, 90}, {-0.05f, false, 270}, {0.03f, false, 0},
-                          {0.1f, false, 90}, {0.15f, true, 0}, {0.25f, false, 0},
+    for (const Case& c : {Case{-0.2f, false, 0},
+                          {-0.1f, true, 90},
+                          {-0.05f, false, 270},
+                          {0.03f, false, 0},
+                          {0.1f, false, 90},
+                          {0.15f, true, 0},
+                          {0.25f, false, 0},
                           // Such a lens doesn't see the picture's corners: its calibration folds them inwards.
                           {-0.3f, false, 0, 0.7}}) {
         SCOPED_TRACE(testing::Message() << c.k1 << " at " << c.degree);

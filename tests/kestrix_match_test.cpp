@@ -144,8 +144,8 @@ TEST(KestrixSemiGlobal, PathsAndSelectionFollowTheirDefinition) {
                 kxSgmPathStep(&expected[from * D], &costs[to * D], &expected[to * D], D, 20,
                               100 - std::min(change, 90));
             }
-            const KxSgmPassJob job = {costs.data(),    paths[pass].data(), horizontal.data(), vertical.data(),
-                                      width, height, D};
+            const KxSgmPassJob job = {
+                costs.data(), paths[pass].data(), horizontal.data(), vertical.data(), width, height, D};
             passes[pass](&job);
             ASSERT_EQ(paths[pass], expected) << "pass " << pass << " of " << width << " x " << height;
         }
@@ -310,8 +310,11 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         const ImageDesc* frame;
         bool network;
     };
-    for (const Case& c : {Case{2, 120, 119, &main, true}, {2, 120, 120, &main, false}, {0, 9, 9, &main, false},
-                          {-1, 9, 9, &main, false}, {2, 9, 9, &tiny, false}}) {
+    for (const Case& c : {Case{2, 120, 119, &main, true},
+                          {2, 120, 120, &main, false},
+                          {0, 9, 9, &main, false},
+                          {-1, 9, 9, &main, false},
+                          {2, 9, 9, &tiny, false}}) {
         KxDepthContext ctx;
         ctx.personNet = &runner;
         ctx.mainWidth = 400;

@@ -120,9 +120,9 @@ TEST_F(TwoHalves, AreRefinedWithinTheirSegments) {
 }
 
 TEST_F(TwoHalves, VoteForTheirDepth) {
-    EXPECT_EQ(kxGridVoteFilter(picture.data(), map.data(), confidence.data(), kWidth * kHeight, kWidth, kHeight,
-                               3 * kWidth),
-              kWidth / 8 * kHeight / 8);
+    EXPECT_EQ(
+        kxGridVoteFilter(picture.data(), map.data(), confidence.data(), kWidth * kHeight, kWidth, kHeight, 3 * kWidth),
+        kWidth / 8 * kHeight / 8);
     expectHalves(3);
     EXPECT_EQ(kxGridVoteWeight(0, 0, 0, 0, 3), 8);
     EXPECT_EQ(kxGridVoteWeight(1, -1, 5 << 12, 3 << 12 | 1, 3), 0.5f);
@@ -144,9 +144,11 @@ TEST_F(TwoHalves, FormOneVertexACellOnceRareColoursAreMerged) {
     std::vector<float> values(3 * n);
     std::vector<int32_t> columns(3 * n), labels(n);
     EXPECT_GT(kxGridSegment(nullptr, values.data(), columns.data(), labels.data(), picture.data(), n, kWidth, kHeight,
-                            3 * kWidth), 96);
+                            3 * kWidth),
+              96);
     ASSERT_EQ(kxGridSegmentMerged(values.data(), columns.data(), labels.data(), picture.data(), n, kWidth, kHeight,
-                                  3 * kWidth), 96);
+                                  3 * kWidth),
+              96);
     EXPECT_EQ(values[0], 10);
     EXPECT_EQ(columns[1] - columns[0], 2);  // the cells to the right and below
     EXPECT_EQ(labels[n - 1], 95);

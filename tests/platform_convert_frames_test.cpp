@@ -2,9 +2,9 @@
 // columns and rows.
 #include <numeric>
 
-#include "platform/mcv/optional/converters.h"
 #include "platform/mcv/optional/convert_frames.h"
 #include "platform/mcv/optional/convert_quarter_chroma.h"
+#include "platform/mcv/optional/converters.h"
 #include "platform_picture.h"
 
 namespace {

@@ -181,16 +181,15 @@ TEST(TaskPool, HasAtMostSixteenWorkers) {
 
 TEST(TaskPool, ATaskThatThrowsEndsLikeAnyOther) {
     TaskPool pool(parallelEngineCreate(nullptr, 1));
-    const int32_t id = parallelEnginePostTask(pool.get(), [](void*) { throw std::runtime_error("lost"); }, nullptr);
+    const int32_t id = parallelEnginePostTask(
+        pool.get(), [](void*) { throw std::runtime_error("lost"); }, nullptr);
     EXPECT_EQ(parallelEngineWaitTask(pool.get(), id), 0);
 }
 
 TEST(PoolBands, CutsRowsEvenlyAndGivesTheRestToTheLast) {
     TaskPool pool(parallelEngineCreate(nullptr, 3));
-    EXPECT_EQ(bandsOf(pool.get(), 4, 103, 1),
-              (std::vector<Band>{{0, 0, 25}, {1, 25, 50}, {2, 50, 75}, {3, 75, 103}}));
-    EXPECT_EQ(bandsOf(pool.get(), 4, 103, 4),
-              (std::vector<Band>{{0, 0, 24}, {1, 24, 48}, {2, 48, 72}, {3, 72, 103}}));
+    EXPECT_EQ(bandsOf(pool.get(), 4, 103, 1), (std::vector<Band>{{0, 0, 25}, {1, 25, 50}, {2, 50, 75}, {3, 75, 103}}));
+    EXPECT_EQ(bandsOf(pool.get(), 4, 103, 4), (std::vector<Band>{{0, 0, 24}, {1, 24, 48}, {2, 48, 72}, {3, 72, 103}}));
     EXPECT_EQ(bandsOf(pool.get(), 8, 5, 1), (std::vector<Band>{{7, 0, 5}}));
     EXPECT_EQ(bandsOf(nullptr, 4, 103, 4), (std::vector<Band>{{0, 0, 103}}));
     EXPECT_TRUE(bandsOf(pool.get(), 4, 0, 1).empty());

@@ -2,8 +2,8 @@
 #include <cmath>
 
 #include "platform/mcv/resize_centered.h"
-#include "platform/resize.h"
 #include "platform/optional/filter_names.h"
+#include "platform/resize.h"
 #include "platform_plane.h"
 
 namespace {

@@ -9,9 +9,9 @@
 
 #include "platform/optional/forced_cpus.h"
 #include "platform_picture.h"
+#include "portrait/optional/light_image_tools.h"
 #include "portrait/optional/lighting/backdrop_effect.h"
 #include "portrait/optional/lighting/light_engine.h"
-#include "portrait/optional/light_image_tools.h"
 
 namespace {
 

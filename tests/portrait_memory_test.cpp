@@ -6,8 +6,8 @@
 
 #ifdef CAN_REFUSE_MEMORY
 #include "nn/opencl/api.h"
-#include "portrait/optional/lighting/light_engine.h"
 #include "portrait/mask_pipeline.h"
+#include "portrait/optional/lighting/light_engine.h"
 #include "support/scene.h"
 
 namespace {

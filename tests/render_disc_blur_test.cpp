@@ -125,8 +125,7 @@ int expected(const Scene& s, const Kernel& k, int x, int y, int channel) {
     const int level = s.levels.level[blur], bits = flat ? k.blockBits : k.pixelBits;
     const int f = s.levels.fraction[blur] >> (16 - bits);
     const uint8_t* mask = s.blendMask.ptr(y);
-    bool mixed =
-        k.mixing == Kernel::Always || (k.mixing == Kernel::Masked && (mask[from] || (flat && mask[from + 3])));
+    bool mixed = k.mixing == Kernel::Always || (k.mixing == Kernel::Masked && (mask[from] || (flat && mask[from + 3])));
     const int source = s.values.ptr(y)[x * c + channel];
     if (level <= -2 || (level == -1 && (!mixed || (flat && k.sharpBlocks == Kernel::Copied)))) return source;
     const bool exact = !flat || (level < 0 ? k.sharpBlocks == Kernel::Exact : k.exactBlocks);

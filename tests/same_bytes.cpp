@@ -114,8 +114,8 @@ void video(const scene::Image views[2], Settings s) {
     VideoContext* handle = nullptr;
     const CaliData data = {s.calibration.data(), static_cast<uint32_t>(s.calibration.size())};
     const CameraImageInfo sizes = {s.part.width, s.part.height, s.part.width, s.part.height};
-    uint32_t status = QVX_BKVD_Init(&handle, 0) | QVX_BKVD_SetCameraImageInfo(handle, &sizes) |
-                      QVX_BKVD_SetCaliData(handle, &data);
+    uint32_t status =
+        QVX_BKVD_Init(&handle, 0) | QVX_BKVD_SetCameraImageInfo(handle, &sizes) | QVX_BKVD_SetCaliData(handle, &data);
     if (s.givenLens) status |= QVX_BKVD_SetDistortionCoef(handle, s.lens, s.lens);
     int32_t upright = 1;
     const VideoParam param = {s.focusX, s.focusY, s.blur, 1, &s.face, &upright, s.faceCount};
@@ -161,8 +161,10 @@ int take(const char* path, int number) {
     std::fclose(file);
     if (!complete) return 1;
     std::printf("%d: ", number);
-    if (number % 4 == 0) video(views, settings(number));
-    else photograph(views, settings(number), number % 4 == 1);
+    if (number % 4 == 0)
+        video(views, settings(number));
+    else
+        photograph(views, settings(number), number % 4 == 1);
     return 0;
 }
 

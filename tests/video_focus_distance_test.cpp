@@ -134,9 +134,9 @@ TEST(FocusDistance, IsMeasuredInSeveralModes) {
         uint32_t mode;
         float distance;
     } kCases[] = {
-        {wall(), aux, 0, 100}, {wall(), aux, 1, 100}, {wall(), aux, 2, -1},
-        {wall(), wall(), 0, -1},  // infinitely far away
-        {flat, flat, 1, -1},      // no edges
+        {wall(), aux, 0, 100}, {wall(), aux, 1, 100},
+        {wall(), aux, 2, -1},  {wall(), wall(), 0, -1},  // infinitely far away
+        {flat, flat, 1, -1},                             // no edges
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(&c - kCases);
@@ -213,9 +213,9 @@ TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
         std::vector<uint8_t> bytes;
         int blue, green, red;
     } kCases[] = {
-        {PIXFMT_NV21, 120, {228, 27}, 0, 83, 255}, {PIXFMT_NV21, 200, {228, 27}, 22, 163, 255},
-        {PIXFMT_NV21, 20, {228, 27}, 0, 0, 160},   {PIXFMT_NV12, 120, {27, 228}, 0, 83, 255},
-        {PIXFMT_YV12, 120, {228, 27}, 0, 83, 255}, {PIXFMT_BGR24, 0, {10, 83, 255}, 10, 83, 255},
+        {PIXFMT_NV21, 120, {228, 27}, 0, 83, 255},     {PIXFMT_NV21, 200, {228, 27}, 22, 163, 255},
+        {PIXFMT_NV21, 20, {228, 27}, 0, 0, 160},       {PIXFMT_NV12, 120, {27, 228}, 0, 83, 255},
+        {PIXFMT_YV12, 120, {228, 27}, 0, 83, 255},     {PIXFMT_BGR24, 0, {10, 83, 255}, 10, 83, 255},
         {PIXFMT_RGB24, 0, {255, 83, 10}, 10, 83, 255},
     };
     for (const auto& c : kCases) {

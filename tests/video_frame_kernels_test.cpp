@@ -26,8 +26,8 @@ Plane blurMap(int width, int height) {
 
 void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, bool inPlace, uint8_t share = 255) {
     SCOPED_TRACE(testing::Message() << std::hex << format << std::dec << ", " << width << " x " << height << ", blur "
-                                    << mode << (pool ? ", pool" : "") << (inPlace ? ", in place" : "")
-                                    << ", share " << int(share));
+                                    << mode << (pool ? ", pool" : "") << (inPlace ? ", in place" : "") << ", share "
+                                    << int(share));
     std::unique_ptr<VideoEngine> engine;
     ASSERT_EQ(bkvdEngineCreate(&engine), 0u);
     if (!pool) engine->stripePool.reset();
@@ -58,7 +58,7 @@ void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, b
 
 TEST(VideoFrameKernels, EqualThePlainOnes) {
     // The smallest frames, every remainder of 4, and enough rows for several bands.
-    const cv::Size sizes[] = {{9, 9},   {16, 16}, {17, 19}, {18, 33}, {31, 18}, {34, 35},
+    const cv::Size sizes[] = {{9, 9},   {16, 16}, {17, 19}, {18, 33},   {31, 18},   {34, 35},
                               {70, 45}, {69, 70}, {64, 64}, {854, 480}, {427, 1083}};
     for (const cv::Size& size : sizes)
         for (uint32_t format : {PIXFMT_NV21, PIXFMT_YV12})

@@ -20,7 +20,8 @@ Plane make(int width, int height, int bytes, Value&& value) {
 inline Plane halve(const Plane& s) {
     return make(s.width / 2, s.height / 2, s.bytes, [&](int x, int y, int c) {
         return (s.at(2 * x, 2 * y, c) + s.at(2 * x + 1, 2 * y, c) + s.at(2 * x, 2 * y + 1, c) +
-                s.at(2 * x + 1, 2 * y + 1, c) + 2) >> 2;
+                s.at(2 * x + 1, 2 * y + 1, c) + 2) >>
+               2;
     });
 }
 
@@ -31,7 +32,8 @@ inline Plane doubleCentred(const Plane& s, int width, int height) {
         y = std::min(y, 2 * s.height - 1);
         const int nearX = x / 2, farX = nearX + (x % 2 ? 1 : -1), nearY = y / 2, farY = nearY + (y % 2 ? 1 : -1);
         return (9 * s.at(nearX, nearY, c) + 3 * s.at(farX, nearY, c) + 3 * s.at(nearX, farY, c) + s.at(farX, farY, c) +
-                8) >> 4;
+                8) >>
+               4;
     });
 }
 
@@ -78,13 +80,11 @@ struct Frame {
 
     Frame(const Picture& main, const Plane& map, int threshold, int mode = 0, int share = 255)
         : half(halve(main.planes[0])),
-          halfChroma(main.planes.size() == 2 ? halve(main.planes[1])
-                                             : make(main.planes[1].width / 2, main.planes[1].height / 2, 2,
-                                                    [&](int x, int y, int c) {
-                                                        return main.planes[1 + c].at(2 * x, 2 * y);
-                                                    })),
-          quarter(halve(half)),
-          quarterChroma(halve(halfChroma)),
+          halfChroma(main.planes.size() == 2
+                         ? halve(main.planes[1])
+                         : make(main.planes[1].width / 2, main.planes[1].height / 2, 2,
+                                [&](int x, int y, int c) { return main.planes[1 + c].at(2 * x, 2 * y); })),
+          quarter(halve(half)), quarterChroma(halve(halfChroma)),
           blurred(mode == 0   ? blur(quarter, {1, 4, 6, 4, 1}, 8, false)
                   : mode == 2 ? blur(quarter, {4, 13, 30, 51, 60, 51, 30, 13, 4}, 16, true)
                               : blur(quarter, {8, 28, 56, 72, 56, 28, 8}, 16, true)),
@@ -97,8 +97,8 @@ struct Frame {
         // Sharp luma comes from the frame itself, in whole blocks of 2 x 2.
         for (int y = 0; y < map.height * 2; ++y)
             for (int x = 0; x < map.width * 2; ++x)
-                luma.row(y)[x] = mixShare(main.planes[0].at(x, y), luma.at(x, y),
-                                          map.at(x / 2, y / 2) <= threshold ? 0 : share);
+                luma.row(y)[x] =
+                    mixShare(main.planes[0].at(x, y), luma.at(x, y), map.at(x / 2, y / 2) <= threshold ? 0 : share);
         const bool pairs = main.planes.size() == 2;
         chroma = make(chroma.width, chroma.height, 2, [&](int x, int y, int c) {
             const int own = pairs ? main.planes[1].at(x, y, c) : main.planes[1 + c].at(x, y);
@@ -110,9 +110,8 @@ struct Frame {
         auto value = [](const Plane& p) { return [&p](int x, int y, int c) { return p.at(x, y, c); }; };
         testing::AssertionResult result = out.planes[0].is(value(luma));
         for (size_t p = 1; p < out.planes.size() && result; ++p)
-            result = out.planes[p].is([&](int x, int y, int c) {
-                return chroma.at(x, y, out.planes.size() == 2 ? c : int(p) - 1);
-            });
+            result = out.planes[p].is(
+                [&](int x, int y, int c) { return chroma.at(x, y, out.planes.size() == 2 ? c : int(p) - 1); });
         return result;
     }
 };

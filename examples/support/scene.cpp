@@ -159,8 +159,7 @@ Scene showpiece(int width, int height) {
 
     add(R, -3000, -3000, 7000, 7000, 6, {62, 44, 36}, 22);  // the evening sky
     const cv::Scalar houses[] = {{60, 62, 78}, {74, 60, 58}, {52, 58, 70}, {78, 74, 66}, {58, 52, 64}};
-    for (int i = 0; i < 7; ++i)
-        add(R, -60 + i * 165, 150 + (i * 67) % 110, 150, 600, 9 + (i % 3), houses[i % 5], 26);
+    for (int i = 0; i < 7; ++i) add(R, -60 + i * 165, 150 + (i * 67) % 110, 150, 600, 9 + (i % 3), houses[i % 5], 26);
     cv::RNG random(11);
     for (int i = 0; i < 60; ++i) {
         const float warm = random.uniform(0.0f, 1.0f);

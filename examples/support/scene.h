@@ -41,10 +41,10 @@ cv::Mat toBgr(const ImageDesc& image);
 struct Shape {
     enum Kind { Rectangle, Ellipse } kind = Rectangle;
     float x = 0, y = 0, width = 0, height = 0;
-    float disparity = 0;             // pixels, larger is nearer: seen in aux at x - disparity
+    float disparity = 0;              // pixels, larger is nearer: seen in aux at x - disparity
     cv::Scalar color{128, 128, 128};  // B, G, R around which the texture varies
-    float texture = 40;              // contrast of the texture; 0 is plain
-    int pattern = -1;                // shapes with the same one share a seamless texture; -1: one of its own
+    float texture = 40;               // contrast of the texture; 0 is plain
+    int pattern = -1;                 // shapes with the same one share a seamless texture; -1: one of its own
 };
 
 // A small shining disc, drawn over everything at its depth or farther.
@@ -62,8 +62,8 @@ struct Scene {
 };
 
 struct Capture {
-    cv::Mat main, aux;   // BGR; every channel between 16 and 240, lights aside
-    cv::Mat disparity;   // f32, of the main view
+    cv::Mat main, aux;  // BGR; every channel between 16 and 240, lights aside
+    cv::Mat disparity;  // f32, of the main view
 };
 
 // Without shapes the picture is black: give it at least a background that covers it (and reaches beyond the

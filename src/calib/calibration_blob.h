@@ -62,4 +62,4 @@ uint32_t caliGetEntryDoubles(const uint8_t block[2048], double* P, uint32_t n, u
 // ---- Bytes ------------------------------------------------------------------------------------------------
 
 uint32_t caliChecksum16(const uint8_t* data, uint32_t length);  // sum of the bytes, modulo 65536
-void caliSwapDoubles(void* data, uint32_t n);  // byte order of each of n doubles
+void caliSwapDoubles(void* data, uint32_t n);                   // byte order of each of n doubles

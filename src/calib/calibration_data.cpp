@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr double kSmallestFocal = 10.0;   // pixels
+constexpr double kSmallestFocal = 10.0;     // pixels
 constexpr float kSmallestCamera = 1000.0f;  // packed: a width or height of 10 pixels
 constexpr uint32_t kTagMainFirst = 0xFFC1, kTagAuxFirst = 0xFFB1;
 
@@ -133,9 +133,11 @@ void caliEulerToRotVec(const double angles[3], double rotvec[3]) {
         s[i] = std::sin(a);
         c[i] = std::cos(a);
     }
+    // clang-format off
     const double R[9] = {c[1] * c[2],  c[0] * s[2] + s[0] * s[1] * c[2], s[0] * s[2] - c[0] * s[1] * c[2],
                          -c[1] * s[2], c[0] * c[2] - s[0] * s[1] * s[2], s[0] * c[2] + c[0] * s[1] * s[2],
                          s[1],         -s[0] * c[1],                     c[0] * c[1]};
+    // clang-format on
     caliRotMatToRotVec(R, rotvec);
 }
 

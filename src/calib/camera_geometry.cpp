@@ -12,13 +12,9 @@ constexpr float kSmallestTranslation = 0.05f;  // anything below is calibration 
 
 }  // namespace
 
-int32_t packedSize(float packed) {
-    return saturateToInt<int32_t>(packed / 100.0f + 0.5f);
-}
+int32_t packedSize(float packed) { return saturateToInt<int32_t>(packed / 100.0f + 0.5f); }
 
-float packedCoefficient(float packed) {
-    return packed - 100.0f * static_cast<float>(packedSize(packed));
-}
+float packedCoefficient(float packed) { return packed - 100.0f * static_cast<float>(packedSize(packed)); }
 
 double LensModel::radial(double r2) const {
     const double r = std::sqrt(r2);

@@ -17,7 +17,7 @@ float packedCoefficient(float packed);
 // maps leave them out.
 struct LensModel {
     double k1, k2, k3, k4, k5, k6, p1, p2;
-    double radial(double r2) const;  // r2: squared radius
+    double radial(double r2) const;                    // r2: squared radius
     cv::Point2d tangential(double x, double y) const;  // what p1 and p2 add to a position
 };
 

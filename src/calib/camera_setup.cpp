@@ -44,8 +44,10 @@ CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t ori
     const bool clockwise = down > 0;
     auto turn = [&](float& fx, float& fy, float& cx, float& cy, float& packedWidth, float& packedHeight) {
         std::swap(fx, fy), std::swap(cx, cy), std::swap(packedWidth, packedHeight);
-        if (clockwise) cx = static_cast<float>(packedSize(packedWidth)) - cx;
-        else cy = static_cast<float>(packedSize(packedHeight)) - cy;
+        if (clockwise)
+            cx = static_cast<float>(packedSize(packedWidth)) - cx;
+        else
+            cy = static_cast<float>(packedSize(packedHeight)) - cy;
     };
     turn(out.fxMain, out.fyMain, out.cxMain, out.cyMain, out.packedWidthMain, out.packedHeightMain);
     turn(out.fxAux, out.fyAux, out.cxAux, out.cyAux, out.packedWidthAux, out.packedHeightAux);
@@ -60,10 +62,10 @@ void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, cv::Siz
     const bool known = full.mainWidth > 0 && full.auxWidth > 0;
     RectifyParams params = {};
     if (known) {
-        const cv::Size seenMain = shownPart({full.mainWidth, full.mainHeight}, main);
-        const cv::Size seenAux = shownPart({full.auxWidth, full.auxHeight}, aux);
-        params = {kCalibFloatCount, seenMain.width, seenMain.height, float(main.width) / float(seenMain.width),
-                  seenAux.width, seenAux.height, float(aux.width) / float(seenAux.width), {}};
+        const cv::Size m = shownPart({full.mainWidth, full.mainHeight}, main);
+        const cv::Size a = shownPart({full.auxWidth, full.auxHeight}, aux);
+        const float mainScale = float(main.width) / float(m.width), auxScale = float(aux.width) / float(a.width);
+        params = {kCalibFloatCount, m.width, m.height, mainScale, a.width, a.height, auxScale, {}};
     }
     if (camera->rectifyParamsSet == known && std::memcmp(&camera->rectifyParams, &params, sizeof params) == 0) return;
     camera->rectifyParams = params;

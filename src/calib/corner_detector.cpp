@@ -65,8 +65,7 @@ int32_t largest(const int32_t* row, const uint8_t* mask, int width, int32_t most
 
 // All local maxima that are strong enough, in reading order.
 std::vector<Candidate> findCandidates(const GrayView& view, const CornerDetectParams& params, const uint8_t* mask) {
-    ResponseRows rows(view, params.blockSize, params.useHarris ? CORNER_HARRIS : CORNER_MIN_EIGENVALUE,
-                      params.harrisK);
+    ResponseRows rows(view, params.blockSize, params.useHarris ? CORNER_HARRIS : CORNER_MIN_EIGENVALUE, params.harrisK);
     const size_t pitch = view.width + kLanes;
     std::vector<int32_t> ring(3 * pitch);
     auto response = [&](int y) { return &ring[y % 3 * pitch]; };
@@ -79,8 +78,7 @@ std::vector<Candidate> findCandidates(const GrayView& view, const CornerDetectPa
         rows.next(response(y));
         most = largest(response(y), maskRow(y), view.width, most);
         threshold = saturateToInt<int32_t>(params.qualityLevel * most);
-        if (y >= 2)
-            maxima.find(response(y - 2), response(y - 1), response(y), y - 1, threshold, maskRow(y - 1), found);
+        if (y >= 2) maxima.find(response(y - 2), response(y - 1), response(y), y - 1, threshold, maskRow(y - 1), found);
     }
     found.erase(std::remove_if(found.begin(), found.end(), [&](const Candidate& c) { return c.response <= threshold; }),
                 found.end());
@@ -93,9 +91,7 @@ class DistanceGrid {
 public:
     DistanceGrid(int width, int height, double minDistance)
         : cell_(std::min(saturateToInt<int32_t>(minDistance + 0.5), std::max(width, height))),
-          columns_((width + cell_ - 1) / cell_),
-          rows_((height + cell_ - 1) / cell_),
-          limit_(minDistance * minDistance),
+          columns_((width + cell_ - 1) / cell_), rows_((height + cell_ - 1) / cell_), limit_(minDistance * minDistance),
           cells_(static_cast<size_t>(columns_) * rows_) {}
 
     // False when a point is too near.
@@ -129,8 +125,8 @@ private:
 
 uint32_t caliDetectCorners(const uint8_t* image, int32_t stride, int32_t height, int32_t width, CornerPoint* corners,
                            int32_t* count, const CornerDetectParams* params, const uint8_t* mask) {
-    if (params->maxCorners < 1 || !(params->qualityLevel > 0) || !(params->minDistance >= 0) ||
-        params->blockSize < 1 || params->blockSize > 45)
+    if (params->maxCorners < 1 || !(params->qualityLevel > 0) || !(params->minDistance >= 0) || params->blockSize < 1 ||
+        params->blockSize > 45)
         return QVX_BAD_ARGUMENT;
     return guarded([&] {
         std::vector<Candidate> candidates = findCandidates({image, stride, height, width}, *params, mask);

@@ -35,16 +35,10 @@ void gradientRow(const GrayView& view, int y, int16_t* smooth, int16_t* slope, i
 }  // namespace
 
 ResponseRows::ResponseRows(const GrayView& view, int blockSize, int kind, double k)
-    : view_(view),
-      radius_(blockSize >> 1),
-      mirror_(blockSize == 3),
-      eigenvalue_(kind == CORNER_MIN_EIGENVALUE),
-      k_(k),
+    : view_(view), radius_(blockSize >> 1), mirror_(blockSize == 3), eigenvalue_(kind == CORNER_MIN_EIGENVALUE), k_(k),
       scale_(std::ldexp(1.0, -(2 * static_cast<int>(std::ceil(2 * std::log2(blockSize))) + 10))),
-      pitch_(view.width + 2 * radius_),
-      gradients_(static_cast<size_t>(2 * radius_ + 2) * 2 * view.width),
-      held_(2 * radius_ + 2, -1),
-      sums_(3 * static_cast<size_t>(pitch_)),
+      pitch_(view.width + 2 * radius_), gradients_(static_cast<size_t>(2 * radius_ + 2) * 2 * view.width),
+      held_(2 * radius_ + 2, -1), sums_(3 * static_cast<size_t>(pitch_)),
       line_(2 * static_cast<size_t>(view.width + 2)) {
     for (int y = -radius_; y <= radius_; ++y) slide(gradients(y), nullptr);
 }

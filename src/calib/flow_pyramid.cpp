@@ -41,8 +41,8 @@ void halve(const Plane& src, const Plane& dst) {
         uint8_t* __restrict out = dst.row(y);
         for (int x = 0; x < width; ++x) {
             const int i = 2 * x;
-            const auto total = static_cast<uint16_t>(sum[i] + sum[i + 4] + 4 * (sum[i + 1] + sum[i + 3]) +
-                                                     6 * sum[i + 2] + 128);
+            const auto total =
+                static_cast<uint16_t>(sum[i] + sum[i + 4] + 4 * (sum[i + 1] + sum[i + 3]) + 6 * sum[i + 2] + 128);
             out[x] = static_cast<uint8_t>(total >> 8);
         }
     }
@@ -71,8 +71,7 @@ FlowPyramid caliBuildFlowPyramid(const uint8_t* image, int32_t stride, int32_t w
         p.data = next + static_cast<size_t>(margin) * p.stride + margin;
         next += static_cast<size_t>(p.stride) * (p.height + 2 * margin);
         if (i == 0) {
-            for (int y = 0; y < height; ++y)
-                std::memcpy(p.row(y), image + static_cast<ptrdiff_t>(y) * stride, width);
+            for (int y = 0; y < height; ++y) std::memcpy(p.row(y), image + static_cast<ptrdiff_t>(y) * stride, width);
         } else {
             halve(planes[i - 1], p);
         }

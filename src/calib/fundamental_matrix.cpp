@@ -114,8 +114,8 @@ uint32_t caliFindFundamentalRansac(const SelfCalibMatch* matches, int32_t n, int
                 if (count > best[band].count) best[band] = {count, model};
             }
         });
-        const Best& winner = *std::max_element(best.begin(), best.end(),
-                                               [](const Best& a, const Best& b) { return a.count < b.count; });
+        const Best& winner =
+            *std::max_element(best.begin(), best.end(), [](const Best& a, const Best& b) { return a.count < b.count; });
         *inlierCount = winner.count;
         if (winner.count == 0) return uint32_t{QVX_OK};
         F = winner.model;

@@ -120,8 +120,8 @@ void stereoGammaMatchRoiA(const cv::Mat* mainLuma, cv::Mat* auxLuma, const cv::R
     apply(pool, matchingTable(measure(*mainLuma), measure((*auxLuma)(*roi))), auxLuma, [&](int) { return all; });
 }
 
-void stereoGammaMatchB(const cv::Mat* mainLuma, cv::Mat* auxLuma, const ValidSpan* mainSpans,
-                       const ValidSpan* auxSpans, ParallelEngine* pool) {
+void stereoGammaMatchB(const cv::Mat* mainLuma, cv::Mat* auxLuma, const ValidSpan* mainSpans, const ValidSpan* auxSpans,
+                       ParallelEngine* pool) {
     Brightness main, aux;
     int step = Brightness::step(*mainLuma);
     for (int y = 0; y < mainLuma->rows; y += step)

@@ -78,18 +78,10 @@ HWY_INLINE void sampleColumns(const T* in, ptrdiff_t stride, int rows, const Cor
 class PointTracker {
 public:
     PointTracker(const FlowPyramid& prev, const FlowPyramid& next, const LkParams& params)
-        : prev_(prev),
-          next_(next),
-          params_(params),
-          width_(params.winSize.width),
-          height_(params.winSize.height),
-          pitch_((width_ + kGroup - 1) / kGroup * kGroup),
-          slopePitch_(pitch_ + 2 * kGroup),
-          halfWin_((width_ - 1) * 0.5f, (height_ - 1) * 0.5f),
-          patch_(static_cast<size_t>(pitch_) * height_),
-          ix_(patch_.size()),
-          iy_(patch_.size()),
-          inside_(pitch_, 0),
+        : prev_(prev), next_(next), params_(params), width_(params.winSize.width), height_(params.winSize.height),
+          pitch_((width_ + kGroup - 1) / kGroup * kGroup), slopePitch_(pitch_ + 2 * kGroup),
+          halfWin_((width_ - 1) * 0.5f, (height_ - 1) * 0.5f), patch_(static_cast<size_t>(pitch_) * height_),
+          ix_(patch_.size()), iy_(patch_.size()), inside_(pitch_, 0),
           slopes_(2 * static_cast<size_t>(slopePitch_) * (height_ + 1)) {
         std::fill_n(inside_.begin(), width_, -1);
         const cv::TermCriteria& c = params.criteria;
@@ -181,9 +173,8 @@ private:
     HWY_INLINE void sample(const FlowLevel& level, const Corner& at, Use&& use) const {
         const IntVec half = hn::Set(kInts, 256);
         for (int c = 0; c < pitch_; c += kLanes)
-            sampleColumns(pixel(level, at.x + c, at.y), level.stride, height_, at, [&](int r, IntVec sum) {
-                use(r * pitch_ + c, hn::ShiftRight<9>(hn::Add(sum, half)));
-            });
+            sampleColumns(pixel(level, at.x + c, at.y), level.stride, height_, at,
+                          [&](int r, IntVec sum) { use(r * pitch_ + c, hn::ShiftRight<9>(hn::Add(sum, half))); });
     }
 
     void samplePatch(const FlowLevel& level, const Corner& at) {
@@ -282,7 +273,7 @@ private:
     int maxCount_;
     double epsilon2_;
     std::vector<int32_t> patch_, ix_, iy_;  // the first view's window: brightness and gradients
-    std::vector<int32_t> inside_;  // all bits set for columns of the window, none for its padding
+    std::vector<int32_t> inside_;           // all bits set for columns of the window, none for its padding
     std::vector<int16_t> slopes_;
 };
 
@@ -297,7 +288,6 @@ void caliTrackPyrLK(ParallelEngine* pool, const FlowPyramid& prevImg, const Flow
     if (err) err->resize(n);
     runBands(pool, freeBands(pool, n), n, 1, [&](int, int first, int end) {
         PointTracker tracker(prevImg, nextImg, params);
-        for (int i = first; i < end; ++i)
-            status[i] = tracker.track(prevPts[i], nextPts[i], err ? &(*err)[i] : nullptr);
+        for (int i = first; i < end; ++i) status[i] = tracker.track(prevPts[i], nextPts[i], err ? &(*err)[i] : nullptr);
     });
 }

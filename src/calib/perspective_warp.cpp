@@ -32,9 +32,7 @@ struct Mapping {
     }
 };
 
-int32_t rounded(double v) {
-    return saturateToInt<int32_t>(std::round(v));
-}
+int32_t rounded(double v) { return saturateToInt<int32_t>(std::round(v)); }
 
 // True when the frame only moves by whole pixels; then (dx, dy) is the source position of the destination's (0, 0).
 bool isShift(const Mapping& map, int32_t width, int32_t height, int32_t* dx, int32_t* dy) {

@@ -99,8 +99,8 @@ uint32_t caliSetupRectifyB(RectificationMaps* maps, int32_t mainWidth, int32_t m
         args.rectW = rectWidth;
         args.rectH = rectHeight;
         const cv::Size rectified(rectWidth, rectHeight);
-        const RectifyResult result = fillMaps(maps, args, distortion, rectified, rectified, true,
-                                              caliRectifyMapsPlainB, caliRectifyMapsDistB);
+        const RectifyResult result =
+            fillMaps(maps, args, distortion, rectified, rectified, true, caliRectifyMapsPlainB, caliRectifyMapsDistB);
 
         float turn = static_cast<float>(orientation) - result.rectAngle;
         if (turn > 360) turn -= 360;

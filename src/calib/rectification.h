@@ -22,8 +22,8 @@
 // Measured lens distortion, which then counts at the edges in place of the calibration's.
 struct LensDistortion {
     bool enabled = false;
-    float main[11] = {}, aux[11] = {};       // percent at tenths of the half diagonal
-    bool modelTables = false;                // the calibration's own values as a table, up to these entries
+    float main[11] = {}, aux[11] = {};  // percent at tenths of the half diagonal
+    bool modelTables = false;           // the calibration's own values as a table, up to these entries
     int32_t firstMain = 9, firstAux = 8;
 };
 
@@ -47,9 +47,9 @@ struct RectificationMaps {
     cv::Mat rectMaps[MapCount];
     bool mapsReady = false;
     RectMapKey mapsKey;
-    RectifyCalib calib = {};   // what they were made from, for pictures as they come
-    int32_t snappedAngle = 0;  // 0, 90, 180 or 270, from set-up B
-    cv::Point auxOffset;       // where the main view lies in the second one, which may be larger (set-up A)
+    RectifyCalib calib = {};           // what they were made from, for pictures as they come
+    int32_t snappedAngle = 0;          // 0, 90, 180 or 270, from set-up B
+    cv::Point auxOffset;               // where the main view lies in the second one, which may be larger (set-up A)
     Buffer<ValidSpan> resultRowSpans;  // set-up B: which part of each row of the results is the picture's
 };
 

@@ -33,10 +33,12 @@ Vec3 undistort(const RectifyCalib& calib, double u, double v) {
 
 RectifyCalib caliRectifyFromRecord(const CaliRecord& r) {
     RectifyCalib out = {};
+    // clang-format off
     out.mainCamera = {r.fxMain, r.fyMain, r.cxMain, r.cyMain, 0,
                       r.k1Main, r.k2Main, r.k3Main, r.packedWidthMain, r.packedHeightMain};
     out.auxCamera = {r.fxAux, r.fyAux, r.cxAux, r.cyAux, 0,
                      r.k1Aux, r.k2Aux, r.k3Aux, r.packedWidthAux, r.packedHeightAux};
+    // clang-format on
     std::copy_n(r.rotation, 3, out.rotation);
     std::copy_n(r.translation, 3, out.translation);
     std::copy_n(r.extraRadialMain, 3, out.extraRadialMain);
@@ -84,8 +86,10 @@ uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t hei
     const double right = width - 1, bottom = height - 1;
     // Corners, then the middles of the sides: some lenses see farther there.
     std::vector<Vec3> rim;
+    // clang-format off
     for (const auto& [x, y] : {std::pair{0.0, 0.0}, {right, 0.0}, {right, bottom}, {0.0, bottom},
                                {0.0, bottom / 2}, {right, bottom / 2}, {right / 2, 0.0}, {right / 2, bottom}})
+        // clang-format on
         rim.push_back(undistort(*calib, x, y));
     const Vec3 turn = rodriguesInverse(rectifyingRotations(*calib).first);
     const std::vector<cv::Point2d> p = caliProjectPoints(

@@ -145,8 +145,8 @@ public:
     void addY(float y) { minY_ = std::min(minY_, y), maxY_ = std::max(maxY_, y); }
     int64_t margin(int32_t width, int32_t height, int block) const {
         auto whole = [](float v) { return int64_t(saturateToInt<int32_t>(v)); };
-        return std::max({whole(std::ceil(maxX_)) + block - width, -whole(std::floor(minX_)),
-                         -whole(std::floor(minY_)), whole(std::ceil(maxY_)) + block - height});
+        return std::max({whole(std::ceil(maxX_)) + block - width, -whole(std::floor(minX_)), -whole(std::floor(minY_)),
+                         whole(std::ceil(maxY_)) + block - height});
     }
 
 private:
@@ -188,9 +188,7 @@ int64_t caliMapMarginB(const MapPair& map, const ImageDesc& image, const Spans& 
     return reach.margin(image.width, image.height, 1);
 }
 
-bool tooFar(int64_t margin, const ImageDesc& image) {
-    return margin > std::max(image.width, image.height) / 2;
-}
+bool tooFar(int64_t margin, const ImageDesc& image) { return margin > std::max(image.width, image.height) / 2; }
 
 // The row-filled mask's spans, both ways.
 Spans spansOf(ParallelEngine* pool, const cv::Mat& mask) {

@@ -23,9 +23,9 @@ constexpr int kBorder = 10;  // corners nearer to the edge are not followed
 constexpr int kGrid = 6, kPerCell = 20;
 constexpr int kWindow = 21, kTopLevel = 3;
 constexpr int kFewestMatches = 9;
-constexpr float kRowError = 1.5f;  // pixels that a match may miss its row by
+constexpr float kRowError = 1.5f;      // pixels that a match may miss its row by
 constexpr double kTrustedShare = 0.6;  // of good matches: 5 of 300 samples of eight are clean then
-constexpr float kWorstFit = 5.f;   // pixels, root mean square
+constexpr float kWorstFit = 5.f;       // pixels, root mean square
 
 using Matches = std::vector<SelfCalibMatch>;
 
@@ -167,9 +167,9 @@ uint32_t keepInliers(const Views& v, int maxShift, const Matches& all, Matches& 
     std::vector<int32_t> index(near.size());
     int32_t count = 0;
     MatF F;
-    const uint32_t status = caliFindFundamentalRansac(unit.data(), static_cast<int32_t>(unit.size()),
-                                                      kRansacMaxIterations, index.data(), &count, F, kRowError * scale,
-                                                      v.pool);
+    const uint32_t status =
+        caliFindFundamentalRansac(unit.data(), static_cast<int32_t>(unit.size()), kRansacMaxIterations, index.data(),
+                                  &count, F, kRowError * scale, v.pool);
     if (status != QVX_OK) return status;
     index.resize(count);
     // Where many matches are wrong, hardly any sample of eight is clean, and the best model can be far off.

@@ -31,8 +31,8 @@ struct SelfCalibArgs {
     RowFit fit = nullptr;  // null: that of calibrated cameras
 
     // Results, written only with QVX_OK.
-    int32_t minDisparity = 0, maxDisparity = 0;  // of x1 - x2 after rectification; pixels
-    double H1[9] = {}, H2[9] = {};               // (x, y) of a view to the rectified frame; row by row
+    int32_t minDisparity = 0, maxDisparity = 0;       // of x1 - x2 after rectification; pixels
+    double H1[9] = {}, H2[9] = {};                    // (x, y) of a view to the rectified frame; row by row
     SelfCalibMatch matchesOut[kSelfCalibMaxMatches];  // in the rectified frame
     int32_t matchCount = 0;
 };

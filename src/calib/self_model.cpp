@@ -78,25 +78,21 @@ Views viewsOf(const RectifyModelSharedFocal& m, const VecD& p) {
 
 Views viewsOf(const RectifyModelTwoFocal& m, const VecD& p) {
     const double f = focalOf(p[5], m.width, m.height), cx = m.width * 0.5, cy = m.height * 0.5;
+    // clang-format off
     return {f, cx, cy, caliRotFromAngles2Std(p), caliRotFromAngles3Std(p), inverseCamera(f, cx, cy),
             inverseCamera(focalOf(p[6], m.width, m.height), p[7] * cx, p[8] * cy)};
+    // clang-format on
 }
 
 // a^T * E * b
-Mat3 sameRow(const Mat3& a, const Mat3& b) {
-    return a.row(2).transpose() * b.row(1) - a.row(1).transpose() * b.row(2);
-}
+Mat3 sameRow(const Mat3& a, const Mat3& b) { return a.row(2).transpose() * b.row(1) - a.row(1).transpose() * b.row(2); }
 
 // One match against F.
 struct Sampson {
     Vec3 m1, m2, a, b;
     double value, length;
     Sampson(const SelfCalibMatch& m, const Mat3& F)
-        : m1(m.x1, m.y1, 1),
-          m2(m.x2, m.y2, 1),
-          a(F * m2),
-          b(F.transpose() * m1),
-          value(m1.dot(a)),
+        : m1(m.x1, m.y1, 1), m2(m.x2, m.y2, 1), a(F * m2), b(F.transpose() * m1), value(m1.dot(a)),
           length(std::sqrt(a[0] * a[0] + a[1] * a[1] + b[0] * b[0] + b[1] * b[1])) {}
 
     double residual() const { return value / length; }
@@ -170,6 +166,7 @@ void RectifyModelSharedFocal::jacobian(const VecD& p, MatD& out) const {
     const Views v = viewsOf(*this, p);
     const Mat3 a = v.r1 * v.inverse1, b = v.r2 * v.inverse2, byFocal = caliInvKFocalDeriv(*this, p);
     const Mat3 slopes[] = {
+        // clang-format off
         sameRow(firstRotation(p, -1, 0) * v.inverse1, b),
         sameRow(firstRotation(p, -1, 1) * v.inverse1, b),
         sameRow(a, secondRotation(p, -1, 2) * v.inverse2),
@@ -177,17 +174,15 @@ void RectifyModelSharedFocal::jacobian(const VecD& p, MatD& out) const {
         sameRow(a, secondRotation(p, -1, 4) * v.inverse2),
         sameRow(v.r1 * byFocal, b) + sameRow(a, v.r2 * byFocal),
     };
+    // clang-format on
     matchJacobian(*this, sameRow(a, b), slopes, out);
 }
 
 RectifyModelTwoFocal::RectifyModelTwoFocal(const SelfCalibMatch* matches, int32_t count, int32_t width, int32_t height,
                                            const VecD& weights, float focal1, float focal2)
-    : matches(matches),
-      count(count),
-      width(width),
-      height(height),
-      priorWeights(weights),
-      priorMean{rectifyFocalExponent(focal1, width, height), rectifyFocalExponent(focal2, width, height), 1, 1} {}
+    : matches(matches), count(count), width(width), height(height),
+      priorWeights(weights), priorMean{rectifyFocalExponent(focal1, width, height),
+                                       rectifyFocalExponent(focal2, width, height), 1, 1} {}
 
 void RectifyModelTwoFocal::residuals(const VecD& params, VecD& out) const {
     matchResiduals(*this, params, out);

@@ -19,9 +19,9 @@ constexpr int16_t kMissed = -2;
 // Where the back maps' entry for pixel (r, c) of a turned result lies, and how its position turns with it.
 struct Turn {
     int64_t start, perRow, perCol;
-    bool swapped;             // column from y, row from x
-    float colSign, rowSign;   // -1 counts from the far side,
-    float colStart, rowStart; // which is here
+    bool swapped;              // column from y, row from x
+    float colSign, rowSign;    // -1 counts from the far side,
+    float colStart, rowStart;  // which is here
 };
 
 Turn turnOf(int32_t orientation, int64_t rows, int64_t cols, int width, int height) {

@@ -19,8 +19,7 @@ public:
     // How much memory it takes.
     static size_t words(int32_t cellSide) { return size_t(cellSide) * cellSide + slotsFor(cellSide) / 2; }
     Cell(int32_t cellSide, uint32_t* memory)
-        : colours(memory),
-          slots_(reinterpret_cast<uint16_t*>(memory + size_t(cellSide) * cellSide)),
+        : colours(memory), slots_(reinterpret_cast<uint16_t*>(memory + size_t(cellSide) * cellSide)),
           slotCount_(slotsFor(cellSide)) {
         for (uint32_t slots = slotCount_; slots > 1; slots /= 2) --shift_;
     }

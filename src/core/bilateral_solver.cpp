@@ -37,11 +37,8 @@ struct System {
     float *x, *b, *inverse, *r, *p, *t;
 
     explicit System(const BilateralSolver& s)
-        : solver(s),
-          count(static_cast<int32_t>(s.grid.listVertex.size())),
-          blocks((count + kBlock - 1) / kBlock),
-          memory(size_t(count) * 6),
-          sums(size_t(blocks) * 2) {
+        : solver(s), count(static_cast<int32_t>(s.grid.listVertex.size())), blocks((count + kBlock - 1) / kBlock),
+          memory(size_t(count) * 6), sums(size_t(blocks) * 2) {
         float* next = memory.data();
         for (float** v : {&x, &b, &inverse, &r, &p, &t}) *v = next, next += count;
     }

@@ -42,10 +42,7 @@ bool isFlat(DtfPass pass, const uint8_t* row, int length) {
 class LineFilter {
 public:
     LineFilter(int length, int32_t radius)
-        : length_(length),
-          radius_(radius),
-          at_(length),
-          firstBehind_((size_t(length) + 1) * (radius + 1) + kFill),
+        : length_(length), radius_(radius), at_(length), firstBehind_((size_t(length) + 1) * (radius + 1) + kFill),
           sum_(length + 1) {}
 
     // Pixels beyond a step larger than the radius are out of reach: how much larger it is makes no difference.
@@ -94,12 +91,9 @@ public:
     }
     void filter(DtfMean rule, const uint8_t* in, uint8_t* out) {
         switch (rule) {
-            case DtfMean::Rounded:
-                return filter<DtfMean::Rounded>(in, out);
-            case DtfMean::Truncated:
-                return filter<DtfMean::Truncated>(in, out);
-            case DtfMean::TruncatedWide:
-                return filter<DtfMean::TruncatedWide>(in, out);
+            case DtfMean::Rounded: return filter<DtfMean::Rounded>(in, out);
+            case DtfMean::Truncated: return filter<DtfMean::Truncated>(in, out);
+            case DtfMean::TruncatedWide: return filter<DtfMean::TruncatedWide>(in, out);
         }
     }
 

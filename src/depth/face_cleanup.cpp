@@ -67,7 +67,7 @@ cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t 
         const int32_t width = size.width;
         const uint8_t farthest = clampToByte(limit);
         const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
-        uint8_t *__restrict a = outside.ptr<uint8_t>(y), *__restrict c = connected.ptr<uint8_t>(y);
+        uint8_t* __restrict a = outside.ptr<uint8_t>(y), * __restrict c = connected.ptr<uint8_t>(y);
         for (int32_t x = 0; x < width; ++x) {
             const bool near = (d[x] > 0) & (d[x] <= farthest);
             a[x] = (near & (mask[x] < 128)) ? 255 : 0;

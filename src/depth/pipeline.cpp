@@ -27,7 +27,8 @@ public:
     ~BackgroundWork() { wait(); }
     void start(ParallelEngine* pool, std::function<uint32_t()> work) {
         pool_ = pool, work_ = std::move(work);
-        id_ = parallelEnginePostTask(pool, [](void* w) { static_cast<BackgroundWork*>(w)->run(); }, this);
+        id_ = parallelEnginePostTask(
+            pool, [](void* w) { static_cast<BackgroundWork*>(w)->run(); }, this);
         if (id_ < 0) run();
     }
     // Returns what the work did.
@@ -66,9 +67,8 @@ public:
 private:
     // Maps, working size and orientation, and the boxes in it.
     uint32_t setUp() {
-        const uint32_t status =
-            (tilted ? dispRectifySetupB : dispRectifySetupA)(&e, main.width, main.height, aux.width, aux.height,
-                                                             request.orientation);
+        const uint32_t status = (tilted ? dispRectifySetupB : dispRectifySetupA)(&e, main.width, main.height, aux.width,
+                                                                                 aux.height, request.orientation);
         if (status != QVX_OK) return status;
         angle = tilted ? e.maps.snappedAngle : request.orientation;
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);

@@ -41,8 +41,8 @@ uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const Image
     if (!isSemiPlanar420(source.format)) return QVX_UNSUPPORTED;
     if (result->format != source.format || result->width < source.width || result->height < source.height)
         return QVX_BAD_ARGUMENT;
-    const uint32_t status =
-        context.lightsPortraits ? putOnBlack(context.engine->poolWide.get(), source, mask, *result) : uint32_t(QVX_FAILED);
+    const uint32_t status = context.lightsPortraits ? putOnBlack(context.engine->poolWide.get(), source, mask, *result)
+                                                    : uint32_t(QVX_FAILED);
     ImageDesc written = *result;
     written.width = source.width;
     written.height = source.height;
@@ -91,8 +91,8 @@ uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const 
         map.rows = depth->image.plane[0];
         map.faceCount = wordAt(depth->extra + 1);
         map.faces = reinterpret_cast<const uint8_t*>(depth->extra + 2);
-        const bool fits = map.pitch >= map.width &&
-                          uint64_t(map.faceCount) * sizeof(DisparityFace) + 8 == uint64_t(depth->extraSize);
+        const bool fits =
+            map.pitch >= map.width && uint64_t(map.faceCount) * sizeof(DisparityFace) + 8 == uint64_t(depth->extraSize);
         Buffer<uint8_t> blob(fits ? disparityBlobSize(map) : 0);
         if (fits) writeDisparityBlob(map, blob.data());
         return render(*handle, blob.data(), static_cast<uint32_t>(blob.size()), source, param, result);

@@ -31,7 +31,7 @@ struct StillContext {
 
     // Of effect mode 6.
     bool lightsPortraits = false;  // from that mode on until effect mode 0
-    PortraitMask portraitMask;  // kept between captures
+    PortraitMask portraitMask;     // kept between captures
 
     // The last capture.
     SubjectBoxes detectorResult = {};  // of the subject detector

@@ -81,8 +81,10 @@ uint32_t classify(const VideoContext& context, uint32_t status, int distance, co
 uint32_t report(VideoContext& context, uint32_t status) {
     int32_t& run = status == QVX_OK ? context.okRun : context.warnRun;
     (status == QVX_OK ? context.warnRun : context.okRun) = 0;
-    if (run >= kSteadyFrames) context.reportedStatus = status;
-    else ++run;
+    if (run >= kSteadyFrames)
+        context.reportedStatus = status;
+    else
+        ++run;
     return context.reportedStatus;
 }
 
@@ -95,8 +97,8 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
         if (aux)
-            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux),
-                              {main->width, main->height}, {aux->width, aux->height});
+            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux), {main->width, main->height},
+                              {aux->width, aux->height});
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;

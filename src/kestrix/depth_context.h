@@ -40,7 +40,7 @@ struct KxJobInput {
     // job matches. Only then are the faces read.
     std::vector<uint8_t> networkImage;
     std::vector<uint8_t> networkFaces;  // of that view's pixels: 0, or one more than the index of the face there
-    FaceRect faces[kKxMaxFaces] = {};  // main-frame pixels
+    FaceRect faces[kKxMaxFaces] = {};   // main-frame pixels
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;
 };
@@ -84,8 +84,8 @@ struct KxDepthContext : KxRectification {
     RectifyCalib camera = {};
     uint64_t distortionFlag = 0;
     float mainDistortion[11] = {}, auxDistortion[11] = {};
-    int32_t rectifiedDegrees = 0;  // how far the calibration turns the second view
-    int32_t quarterTurns = 0;      // as the job's
+    int32_t rectifiedDegrees = 0;                                 // how far the calibration turns the second view
+    int32_t quarterTurns = 0;                                     // as the job's
     std::vector<float> mainBaseX, mainBaseY, auxBaseX, auxBaseY;  // rectified pixel to camera frame
     std::vector<float> mainJobX, mainJobY, auxJobX, auxJobY;      // job pixel to camera frame
     std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled

@@ -159,7 +159,7 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
     ctx->jobWidth = ctx->jobHeight = 0;  // until the image degree is set
     return guarded([&]() -> uint32_t {
         const RectifyParams params = {kCalibFloatCount, mainCamWidth, mainCamHeight, mainScale,
-                                      auxCamWidth, auxCamHeight, auxScale, {extra[0], extra[1], extra[2]}};
+                                      auxCamWidth,      auxCamHeight, auxScale,      {extra[0], extra[1], extra[2]}};
         RectifyCalib calib;
         caliPrepareRectCalib(ctx->camera, params, &calib);
         setWorkSize(ctx);

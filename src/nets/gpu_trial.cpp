@@ -52,7 +52,7 @@ struct Leaving {
         gpu.try_lock_for(std::chrono::seconds(5));  // a driver may hang
     }
     bool isWatched() const { return watched == getpid(); }  // a forked child has none of the other threads
-    static inline std::atomic<pid_t> watched{0};  // the process whose main thread has one
+    static inline std::atomic<pid_t> watched{0};            // the process whose main thread has one
 };
 thread_local Leaving leaving;
 [[maybe_unused]] const Leaving* const ofTheLoadingThread = &leaving;
@@ -116,7 +116,8 @@ bool passes(GpuNet& net, McnnRunRecord run) {
 void tryOut(GpuNet& net, McnnRunRecord run, Images& images) {
     sigset_t signals;  // are the app's
     sigfillset(&signals);
-    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS}) sigdelset(&signals, fault);  // but these
+    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS})
+        sigdelset(&signals, fault);  // but these
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     for (size_t i = 0; i < images.size(); ++i) run.inputs[i].pvImgData = images[i].data();
 

@@ -169,8 +169,7 @@ uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const I
     if (!isRightAngle(detector->turnCode)) return QVX_OK;
     return guarded([&]() -> uint32_t {
         SubjectNet& network = *detector->network;
-        uint32_t status =
-            fillSubjectNetInput(detector->turnCode, image, &network.inputImage, detector->imageTransform);
+        uint32_t status = fillSubjectNetInput(detector->turnCode, image, &network.inputImage, detector->imageTransform);
         if (status != QVX_OK) return status;
         status = runSubjectNet(&network);
         keepMainSubjects(&network.candidates, network.overlapThreshold);

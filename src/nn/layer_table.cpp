@@ -16,6 +16,7 @@ static const struct LayerKind {
     LayerMaker onCpu, onGpu;  // null: it doesn't run there
     LayerMessages messages = {};
 } kLayerKinds[] = {
+    // clang-format off
     {0x5500, MADE_BY(newBatchNorm), MADE_BY(newBatchNorm_cl),
      {"BN Layer Init Err: %x \n", "BN Param Set Err: %x \n", "mcSetBNOutImg Err: %x \n"}},
     {0x5501, MADE_BY(newConvolution), MADE_BY(newConvolution_cl),
@@ -78,6 +79,7 @@ static const struct LayerKind {
     {0x5520, nullptr, MADE_BY(newInstanceNorm_cl)},
     {0x5521, nullptr, MADE_BY(newDepthSpace_cl)},
     {0x5522, nullptr, MADE_BY(newTanH_cl)},
+    // clang-format on
 };
 
 static const LayerKind* findLayerKind(uint32_t code) {

@@ -46,9 +46,8 @@ uint32_t imgCvtNV21ToRGB24Bands(ParallelEngine* pool, int32_t threads, const Ima
     return convertBands(forPhotos(mcvCvtNV21ToRGB24), pool, threads, src, dst);
 }
 
-void imgNV21ToBGR24Q14Bands(ParallelEngine* pool, int32_t threads, const uint8_t* y, int32_t yPitch,
-                            const uint8_t* vu, int32_t vuPitch, int32_t width, int32_t height, uint8_t* dst,
-                            int32_t dstPitch) {
+void imgNV21ToBGR24Q14Bands(ParallelEngine* pool, int32_t threads, const uint8_t* y, int32_t yPitch, const uint8_t* vu,
+                            int32_t vuPitch, int32_t width, int32_t height, uint8_t* dst, int32_t dstPitch) {
     if (threads < 2) pool = nullptr;
     runBands(pool, freeBands(pool, height), height, 1, [&](int, int first, int end) {
         for (int row = first; row < end; ++row) {

@@ -173,7 +173,8 @@ uint8_t imgMedianAround(const uint8_t* src, int32_t pitch, int32_t width, int32_
     uint8_t values[25];
     int n = 0;
     for (int v = std::max(y - 2, 0); v <= std::min(y + 2, height - 1); ++v)
-        for (int u = std::max(x - 2, 0); u <= std::min(x + 2, width - 1); ++u) values[n++] = src[int64_t(v) * pitch + u];
+        for (int u = std::max(x - 2, 0); u <= std::min(x + 2, width - 1); ++u)
+            values[n++] = src[int64_t(v) * pitch + u];
     std::sort(values, values + n);
     return n % 2 ? values[n / 2] : uint8_t((values[n / 2 - 1] + values[n / 2] + 1) >> 1);
 }

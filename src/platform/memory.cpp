@@ -216,6 +216,4 @@ MHandle MMemMgrCreate(void* block, size_t size) {
     }
 }
 
-void MMemMgrDestroy(MHandle manager) {
-    delete static_cast<Manager*>(manager);
-}
+void MMemMgrDestroy(MHandle manager) { delete static_cast<Manager*>(manager); }

@@ -15,6 +15,4 @@ inline Int saturateToInt(Float value) {
     return static_cast<Int>(value);
 }
 
-inline uint8_t clampToByte(int value) {
-    return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value);
-}
+inline uint8_t clampToByte(int value) { return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value); }

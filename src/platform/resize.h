@@ -19,8 +19,7 @@ enum class ResizePositions { Single, Double };
 
 // With no table left QVX_BAD_ARGUMENT for a size below 1, QVX_UNSUPPORTED for a source side above 65536, QVX_NO_MEMORY.
 uint32_t imgBuildResizeTables(int32_t srcWidth, int32_t srcHeight, uint32_t channels, int32_t dstWidth,
-                              int32_t dstHeight, ResizeTables* t,
-                              ResizePositions positions = ResizePositions::Single);
+                              int32_t dstHeight, ResizeTables* t, ResizePositions positions = ResizePositions::Single);
 
 // Bilinear. The sizes are the two headers', and must be those of the tables. QVX_BAD_ARGUMENT without tables,
 // QVX_UNSUPPORTED for more than two channels.

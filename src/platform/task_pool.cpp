@@ -27,9 +27,7 @@ constexpr uint32_t kLastId = 0x7FFFFFFF;  // never given
 constexpr uint32_t kNoId = 0xFFFFFFFF;    // of tasks that nobody waits for by id
 constexpr auto kSpin = std::chrono::microseconds(20);
 
-void* parallelEngineAlloc(MHandle memory, size_t size) {
-    return memory ? MMemAlloc(memory, size) : std::malloc(size);
-}
+void* parallelEngineAlloc(MHandle memory, size_t size) { return memory ? MMemAlloc(memory, size) : std::malloc(size); }
 
 void parallelEngineFree(MHandle memory, void* block) {
     if (memory)
@@ -261,9 +259,7 @@ int32_t parallelEngineWaitTask(ParallelEngine* pool, uint32_t id) {
     return 0;
 }
 
-uint32_t parallelEngineThreadCount(ParallelEngine* pool) {
-    return pool ? pool->threadCount : 0;
-}
+uint32_t parallelEngineThreadCount(ParallelEngine* pool) { return pool ? pool->threadCount : 0; }
 
 ForcedCpus& parallelEngineForcedCpus(ParallelEngine* pool) { return pool->forcedCpus; }
 
@@ -288,8 +284,7 @@ void detail::runBandsOn(ParallelEngine* pool, int count, void (*band)(void*, int
         const uint32_t helpers =
             std::min({static_cast<uint32_t>(count - 1), pool->threadCount, kRing - pool->pending.load()});
         job.helpers.store(static_cast<int>(helpers), std::memory_order_relaxed);
-        for (uint32_t i = 0; i < helpers; ++i)
-            pool->tasks[(pool->taskHead + pool->pending + i) % kRing] = task;
+        for (uint32_t i = 0; i < helpers; ++i) pool->tasks[(pool->taskHead + pool->pending + i) % kRing] = task;
         pool->pending += helpers;
         sleeper = pool->nextSleeper();
     }

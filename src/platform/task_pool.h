@@ -61,7 +61,8 @@ void runBands(ParallelEngine* pool, int count, int rows, int align, Body&& body)
         if (first < end) body(i, first, end);
     };
     using Band = decltype(band);
-    detail::runBandsOn(pool, count, [](void* b, int i) { (*static_cast<Band*>(b))(i); }, &band);
+    detail::runBandsOn(
+        pool, count, [](void* b, int i) { (*static_cast<Band*>(b))(i); }, &band);
 }
 
 // For work whose cut can't be seen in the result: enough bands to keep every worker busy to the end,

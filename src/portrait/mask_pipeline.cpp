@@ -69,7 +69,8 @@ cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size, const PortraitFaceInf
     cv::Rect people;
     for (size_t i = 0; i < pieces.size(); ++i) {
         const FloodFillRegion& p = pieces[i];
-        if (i < named || p.area >= largest / 10) people |= cv::Rect({p.minX, p.minY}, cv::Point(p.maxX + 1, p.maxY + 1));
+        if (i < named || p.area >= largest / 10)
+            people |= cv::Rect({p.minX, p.minY}, cv::Point(p.maxX + 1, p.maxY + 1));
     }
     if (people.empty()) return {};
     const int left = scaled(people.x, size.width, seen.cols), right = scaled(people.br().x, size.width, seen.cols);

@@ -110,8 +110,8 @@ private:
             for (int dx = 0; dx < a_.window; dx += 2) {
                 const auto c = chromaAt(dy, dx);
                 const auto lumaStep = hn::Abs(hn::Sub(lumaAt(dy, dx), luma));
-                const auto chromaStep = hn::Add(hn::Abs(hn::Sub(hn::And(c, low8), first)),
-                                                hn::Abs(hn::Sub(hn::ShiftRight<8>(c), second)));
+                const auto chromaStep =
+                    hn::Add(hn::Abs(hn::Sub(hn::And(c, low8), first)), hn::Abs(hn::Sub(hn::ShiftRight<8>(c), second)));
                 hn::StoreU(lumaStep, d, lumaSteps);
                 hn::StoreU(chromaStep, d, chromaSteps);
                 const uint8_t* values = w->src[dy] + dx + lane;
@@ -151,8 +151,8 @@ void bokehGuidedWeightedMedian(ParallelEngine* pool, const GuidedMedianArgs& arg
 WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse, const BlurRange& range,
                                   WorkImage* levels, WorkImage* complement) {
     const float step = range.step(), start = float(range.start);
-    const int strong = std::min(saturateToInt<int>(step * float(range.discs) * 0.25f + start),
-                                saturateToInt<int>(2 * step + start));
+    const int strong =
+        std::min(saturateToInt<int>(step * float(range.discs) * 0.25f + start), saturateToInt<int>(2 * step + start));
 
     // Inside strongly blurred regions nobody sees the borders.
     WorkImage ring = r.workingMap();

@@ -75,8 +75,10 @@ WorkImage blurLuma(const BokehRenderer& r, const RenderDiscs& discs, const BlurP
     const BlurLevelTable levels = bokehBlurLevelTable(plan.range.start, count, plan.range.step());
     const cv::Mat* mask = plan.blendMask.empty() ? nullptr : &plan.blendMask;
     WorkImage out = r.workingMap();
+    // clang-format off
     const DiscBlurArgs args = {r.pool, *r.memory, plan.levels, plan.weights, r.workY, r.workY, out, mask,
                                discs.luma, levels, flatBlocks};
+    // clang-format on
     // The estimates of the table kernels are worth their while where rows are whole blocks.
     const bool wholeBlocks = r.workY.cols % 4 == 0;
     if (mask)

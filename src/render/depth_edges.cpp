@@ -11,12 +11,8 @@ namespace {
 class GradientRow {
 public:
     GradientRow(int width, bool squared)
-        : dx(size_t(width)),
-          dy(size_t(width)),
-          strength_(size_t(width) + 2),
-          sums_(size_t(width) + 2),
-          steps_(size_t(width) + 2),
-          squared_(squared) {}
+        : dx(size_t(width)), dy(size_t(width)), strength_(size_t(width) + 2), sums_(size_t(width) + 2),
+          steps_(size_t(width) + 2), squared_(squared) {}
 
     void compute(const cv::Mat& image, int y) {
         const int width = image.cols;

@@ -43,9 +43,7 @@ template <int C>
 class ColumnSums {
 public:
     ColumnSums(MHandle memory, int reach, int rowElements)
-        : reach_(reach),
-          row_(size_t(rowElements)),
-          plane_(row_ * size_t(kTileRows + 2 * reach + 1) + kLanes),
+        : reach_(reach), row_(size_t(rowElements)), plane_(row_ * size_t(kTileRows + 2 * reach + 1) + kLanes),
           sums_(plane_ * (1 + C), memory) {}
 
     // The tile's top left pixel is (x0, y0).
@@ -71,8 +69,7 @@ public:
             if (C == 2) below = weights.ptr<int16_t>(y * C + 1) + (left + first) * C;
             const uint8_t* v = values.ptr(y) + (left + first) * C;
             for (int x = 0; x < end - first; ++x) {
-                const int weight =
-                    C == 1 ? w[x] : (w[2 * x] + w[2 * x + 1] + below[2 * x] + below[2 * x + 1] + 2) >> 2;
+                const int weight = C == 1 ? w[x] : (w[2 * x] + w[2 * x + 1] + below[2 * x] + below[2 * x + 1] + 2) >> 2;
                 sum[0][first + x] = above[0][first + x] + uint32_t(weight);
                 for (int c = 0; c < C; ++c)
                     sum[1 + c][first + x] = above[1 + c][first + x] + uint32_t(weight * v[x * C + c]);
@@ -139,8 +136,7 @@ inline void discMeans(const int32_t* const (&at)[1 + C], const ApertureKernel& d
         for (int c = 0; c <= C; ++c) sum[c] = hn::Zero(d);
         for (const int32_t* o = offset; o < end; o += 2)
             for (int c = 0; c <= C; ++c)
-                sum[c] =
-                    hn::Add(sum[c], hn::Sub(hn::LoadU(d, at[c] + lane + o[1]), hn::LoadU(d, at[c] + lane + o[0])));
+                sum[c] = hn::Add(sum[c], hn::Sub(hn::LoadU(d, at[c] + lane + o[1]), hn::LoadU(d, at[c] + lane + o[0])));
         IntVec means = exact ? exactMean(sum[1], sum[0]) : estimatedMean(sum[1], sum[0]);
         if constexpr (C == 1) {
             hn::StoreU(hn::DemoteTo(hn::Rebind<uint8_t, Ints>(), means), hn::Rebind<uint8_t, Ints>(), out + lane);
@@ -157,10 +153,7 @@ template <int C>
 class TileBlur {
 public:
     TileBlur(const DiscBlurArgs& args, const Rule& rule)
-        : a_(args),
-          rule_(rule),
-          top_(int(args.apertures.size()) - 1),
-          reach_(int(args.apertures.back().radius)),
+        : a_(args), rule_(rule), top_(int(args.apertures.size()) - 1), reach_(int(args.apertures.back().radius)),
           sums_(args.memory, reach_, discRowElements(2 * reach_ + 1)) {}
 
     void run(int x0, int y0, int cols, int rows) {
@@ -262,9 +255,9 @@ private:
         for (int i = 0; i < count; ++i) {
             const int f = fraction[i] >> (16 - bits);
             for (int c = 0; c < C && next[i] >= 0; ++c)
-                out[i * C + c] = uint8_t((uint32_t((1 << bits) - f) * out[i * C + c] + uint32_t(f) * far[i * C + c] +
-                                          (1u << (bits - 1))) >>
-                                         bits);
+                out[i * C + c] = uint8_t(
+                    (uint32_t((1 << bits) - f) * out[i * C + c] + uint32_t(f) * far[i * C + c] + (1u << (bits - 1))) >>
+                    bits);
         }
     }
 

@@ -33,19 +33,23 @@ inline uint8_t blend(int a, int b, int m) { return uint8_t((a * (255 - m) + b * 
 void bokehBinarize(ParallelEngine* pool, cv::Mat& map) { bokehThresholdAbove(pool, map, map, 0); }
 
 void bokehThresholdBelow(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int t) {
-    mapPixels(pool, dst, [t](int v) -> uint8_t { return v < t ? 255 : 0; }, src);
+    mapPixels(
+        pool, dst, [t](int v) -> uint8_t { return v < t ? 255 : 0; }, src);
 }
 
 void bokehThresholdAbove(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int t) {
-    mapPixels(pool, dst, [t](int v) -> uint8_t { return v > t ? 255 : 0; }, src);
+    mapPixels(
+        pool, dst, [t](int v) -> uint8_t { return v > t ? 255 : 0; }, src);
 }
 
 void bokehMaskAnd(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, cv::Mat& out) {
-    mapPixels(pool, out, [](uint8_t p, uint8_t q) -> uint8_t { return p & q; }, a, b);
+    mapPixels(
+        pool, out, [](uint8_t p, uint8_t q) -> uint8_t { return p & q; }, a, b);
 }
 
 void bokehMaskMax(ParallelEngine* pool, cv::Mat& a, const cv::Mat& b) {
-    mapPixels(pool, a, [](uint8_t p, uint8_t q) { return std::max(p, q); }, a, b);
+    mapPixels(
+        pool, a, [](uint8_t p, uint8_t q) { return std::max(p, q); }, a, b);
 }
 
 void bokehMaskBlend(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, cv::Mat& out, const cv::Mat& mask) {
@@ -61,7 +65,8 @@ void bokehMaskBlendVU(ParallelEngine* pool, const cv::Mat& a, const cv::Mat& b, 
 }
 
 void bokehDiffMask(ParallelEngine* pool, const cv::Mat& lower, const cv::Mat& upper, cv::Mat& out, int t) {
-    mapPixels(pool, out, [t](int a, int b) -> uint8_t { return ((a < 2 * t) & (b - a > t)) ? 255 : 0; }, lower, upper);
+    mapPixels(
+        pool, out, [t](int a, int b) -> uint8_t { return ((a < 2 * t) & (b - a > t)) ? 255 : 0; }, lower, upper);
 }
 
 void bokehMaskedSmooth3x3(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, const cv::Mat& mask) {

@@ -137,8 +137,7 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     bokehInit(r.get(), map, lo, hi);
     bokehDepthStretch(r.get(), map);
 
-    const int64_t fx = std::clamp(param->focusX, 0, src->width - 1),
-                  fy = std::clamp(param->focusY, 0, src->height - 1);
+    const int64_t fx = std::clamp(param->focusX, 0, src->width - 1), fy = std::clamp(param->focusY, 0, src->height - 1);
     const int focus = bokehFocusDepth(r->depthMap, int(fx * map.cols / src->width), int(fy * map.rows / src->height));
     matte->levelMap = runChain(*r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
     bokehWriteOutput(r.get(), dst);

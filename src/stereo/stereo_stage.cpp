@@ -89,8 +89,7 @@ uint32_t runStage(StereoStageArgs& a, const ValidSpan* rowSpans, float rareFract
                                   std::min(margin - range.dmin, limit)};
     const int kept = stereoSelectMatches(a.pool, r.mainMean, a.matches, a.matchCount, margins);
     const DisparityBounds expected = expectedBounds(minDisparity, maxDisparity);
-    DisparityBounds bounds =
-        stereoTrustedRange(r.disparity.checked, r.grid, range.dmin, a.matches, kept, expected);
+    DisparityBounds bounds = stereoTrustedRange(r.disparity.checked, r.grid, range.dmin, a.matches, kept, expected);
     // The nearest thing may have no match of its own: without this room it would vanish into what lies behind it.
     bounds.high = std::max(bounds.high, expected.high);
 

@@ -29,7 +29,7 @@ static_assert(sizeof(DisparityFace) == 20, "stored as it is");
 struct DisparityBlobView {
     int32_t width = 0, height = 0;  // both 0 for an empty map
     int32_t pitch = 0;
-    uint32_t faceCount = 0;         // as many as the data holds, which may be more than an engine keeps
+    uint32_t faceCount = 0;          // as many as the data holds, which may be more than an engine keeps
     const uint8_t* faces = nullptr;  // 20 bytes each, not aligned: read them with face()
     const uint8_t* rows = nullptr;   // top row first
 

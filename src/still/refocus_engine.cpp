@@ -35,8 +35,7 @@ uint32_t bkimEngineReset(RefocusEngine* engine) {
 uint32_t bkimEngineSetCameraSize(RefocusEngine* engine, int32_t camWidth, int32_t camHeight, int32_t workWidth,
                                  int32_t workHeight) {
     if (!engine) return QVX_BAD_ARGUMENT;
-    if (workWidth < 1 || workHeight < 1 ||
-        float(camWidth) / float(workWidth) != float(camHeight) / float(workHeight)) {
+    if (workWidth < 1 || workHeight < 1 || float(camWidth) / float(workWidth) != float(camHeight) / float(workHeight)) {
         engine->camera.requestedWorkWidth = engine->camera.requestedWorkHeight = 0;  // that of other cameras is gone
         return QVX_BAD_ARGUMENT;
     }

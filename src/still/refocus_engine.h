@@ -16,7 +16,7 @@ struct NetRunner;      // nets/
 // What one capture leaves: its map, and the boxes that came with it, at the map's size.
 struct CaptureResult {
     bool disparityReady = false;  // since the first capture; without a map, renders then give the picture back
-    cv::Mat disparity;  // 8 bits, 0 unknown
+    cv::Mat disparity;            // 8 bits, 0 unknown
     int32_t disparityMin = 0, disparityMax = 0;
     int32_t disparityOffset = 0, disparityRange = 0;
     int32_t faceCount = 0;
@@ -86,7 +86,7 @@ struct RefocusEngine {
     TaskPool poolWide, poolPairA, poolSingle;
 
     CameraSetup camera;
-    RectificationMaps maps;  // kept while they fit the captures
+    RectificationMaps maps;                 // kept while they fit the captures
     int32_t workWidth = 0, workHeight = 0;  // at which the last capture's depth was worked out
     CaptureResult capture;
 

@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr int kRim = 2;      // half the census window
-constexpr int kMargin = 2;   // shifts around the coarser level's result
+constexpr int kRim = 2;       // half the census window
+constexpr int kMargin = 2;    // shifts around the coarser level's result
 constexpr int kCostCap = 23;  // of one pixel's 25 bits
 constexpr int kMaxShifts = 17;
 
@@ -47,8 +47,7 @@ int32_t bkvdDistHammingSearch(const DistPatch& block, const DistPatch& strip, in
         for (int y = kRim; y < block.height - kRim; ++y) {
             const uint32_t* a = block.codes.data() + size_t(y) * block.width;
             const uint32_t* b = strip.codes.data() + size_t(y) * strip.width + (first + shift);
-            for (int x = kRim; x < block.width - kRim; ++x)
-                cost += std::min(__builtin_popcount(a[x] ^ b[x]), kCostCap);
+            for (int x = kRim; x < block.width - kRim; ++x) cost += std::min(__builtin_popcount(a[x] ^ b[x]), kCostCap);
         }
         costs[shift] = cost;
     }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kClipped = 5;  // thousandths of the map that its range leaves out at either end
+constexpr int kClipped = 5;            // thousandths of the map that its range leaves out at either end
 constexpr int kLow = 64, kHigh = 192;  // where the range ends up
 
 uint32_t estimate(VideoEngine* engine) {

@@ -13,10 +13,10 @@
 namespace {
 
 constexpr float kSmallestFocal = 0.001f;
-constexpr int kSegment = 16;            // pixels of an edge search's step
+constexpr int kSegment = 16;  // pixels of an edge search's step
 constexpr int kMaxSteps = 15;
-constexpr int kEdgeContrast = 25;       // gray levels
-constexpr int kWidelyApart = 100;       // pixels, in both directions
+constexpr int kEdgeContrast = 25;  // gray levels
+constexpr int kWidelyApart = 100;  // pixels, in both directions
 
 struct EdgePoint {
     DistPoint at;

@@ -31,9 +31,9 @@ struct FocusDistContext {
     CameraImageInfo calibratedSize = {}, cameraSize = {};
     float principal[4] = {};  // main x, y, aux x, y, pixels of the full camera images
 
-    ImageDesc main = {}, aux = {};  // the frame pair, borrowed; without planes when there is none
-    int32_t levels = kMaxLevels;    // each samples every second pixel of the next
-    float depthScale = 0;           // distance * disparity; set by the first measurement
+    ImageDesc main = {}, aux = {};                        // the frame pair, borrowed; without planes when there is none
+    int32_t levels = kMaxLevels;                          // each samples every second pixel of the next
+    float depthScale = 0;                                 // distance * disparity; set by the first measurement
     DistPatch templates[kMaxLevels], strips[kMaxLevels];  // coarsest first
 
     float latestConfidence = 0;

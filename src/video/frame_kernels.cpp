@@ -57,8 +57,8 @@ void reduce(Band band, int halfRows, int quarterRows, HalfRow&& half, QuarterRow
 template <int Taps>
 struct Kernel {
     uint16_t weights[Taps];
-    int shift;               // of the sum after both passes
-    bool repeatsCentre;      // what stands for pixels beyond the left and right edge: the middle one, or the last
+    int shift;           // of the sum after both passes
+    bool repeatsCentre;  // what stands for pixels beyond the left and right edge: the middle one, or the last
 };
 
 constexpr Kernel<3> kBlur3 = {{1, 2, 1}, 4, false};
@@ -106,9 +106,7 @@ void blurPlane(const Kernel<Taps>& k, Band band, const VideoImage& src, const Vi
                int height, uint16_t* lines) {
     const int first = band.first(height), end = band.end(height);
     auto line = [&](int y) { return lines + size_t((y + Taps) % Taps) * bytes; };
-    auto across = [&](int y) {
-        blurAcross<Step>(k, src.row(std::clamp(y, 0, height - 1), plane), bytes, line(y));
-    };
+    auto across = [&](int y) { blurAcross<Step>(k, src.row(std::clamp(y, 0, height - 1), plane), bytes, line(y)); };
     for (int y = first - Taps / 2; y < first + Taps / 2; ++y) across(y);
     for (int y = first; y < end; ++y) {
         across(y + Taps / 2);
@@ -302,8 +300,7 @@ void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main) {
     const ChromaView chroma = chromaView(*main);
     forBands(engine, q.height, 8, [&](Band band) {
         reduce(
-            band, h.height, q.height,
-            [&](int y) { imgHalveRow(luma(2 * y), luma(2 * y + 1), h.width, half.row(y)); },
+            band, h.height, q.height, [&](int y) { imgHalveRow(luma(2 * y), luma(2 * y + 1), h.width, half.row(y)); },
             [&](int y) { imgHalveRow(half.row(2 * y), half.row(2 * y + 1), q.width, quarter.row(y)); });
         reduce(
             band, h.height / 2, q.height / 2,

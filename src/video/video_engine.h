@@ -42,11 +42,11 @@ struct VideoFrameParams {
 
 // A map of the scene's depth, near things dark, and what was measured on it.
 struct DepthMap {
-    VideoImage image;             // stretched to 64 .. 192
-    int32_t low = 0, high = 0;    // its range without the outermost half percent
-    int32_t radiusScale = 0;      // blur radius that the whole range stands for
-    bool isFlat = false;          // everything is equally far away
-    cv::Point focus;              // where the subject was when the map was taken
+    VideoImage image;           // stretched to 64 .. 192
+    int32_t low = 0, high = 0;  // its range without the outermost half percent
+    int32_t radiusScale = 0;    // blur radius that the whole range stands for
+    bool isFlat = false;        // everything is equally far away
+    cv::Point focus;            // where the subject was when the map was taken
 };
 
 // How the blur looks and how it follows the depth. No exported call changes these: films use them as they stand here.
@@ -116,8 +116,8 @@ struct VideoEngine {
     VideoImage radiusMap, smoothedRadiusMap, blurMap;    // of the estimator's size
     VideoImage halfBlurMap;                              // 0 sharp .. 255 blurred
     VideoImage halfSharp, quarterSharp, quarterBlurred;  // chroma pairs as the frame's, V first of planes
-    Buffer<uint16_t> lines;  // rows that the bands of a frame are working on
-    size_t lineLength = 0;   // a band's share of them
+    Buffer<uint16_t> lines;                              // rows that the bands of a frame are working on
+    size_t lineLength = 0;                               // a band's share of them
 };
 
 // Setters answer QVX_BAD_ARGUMENT, and change nothing, for a null engine or a value out of range.

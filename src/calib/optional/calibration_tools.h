@@ -14,8 +14,7 @@ uint32_t caliWriteBlobOne(uint32_t tag, const uint8_t* payload, uint32_t length,
 void caliReverseBlock(uint8_t block[2048]);
 
 // Turns the 512-byte module layout into a container.
-uint32_t caliConvertLegacy512(const uint8_t* module, int32_t size, int32_t cameraXFirst, uint8_t* out,
-                              int32_t outSize);
+uint32_t caliConvertLegacy512(const uint8_t* module, int32_t size, int32_t cameraXFirst, uint8_t* out, int32_t outSize);
 
 uint32_t caliBlobIsBigEndian(const CaliBlobTable* table, uint64_t* out);
 uint32_t caliBlobEntryCount(const CaliBlobTable* table, uint32_t* out);

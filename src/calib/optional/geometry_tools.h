@@ -15,8 +15,8 @@ void caliSplatInverse(const ImageDesc* src, ImageDesc* dst, const float* mapX, c
 uint32_t caliCornerResponse(const uint8_t* image, int32_t stride, int32_t* response, int32_t responseStride,
                             int32_t height, int32_t width, int32_t blockSize, int32_t kind, double k);
 
-// a (m x n, row by row) = U * diag(w) * transposed v, U replacing a, w descending. 0 when m < n, else 1; the F form then
-// leaves a line on standard error.
+// a (m x n, row by row) = U * diag(w) * transposed v, U replacing a, w descending. 0 when m < n, else 1; the F form
+// then leaves a line on standard error.
 int32_t caliSvdD(double* a, int32_t m, int32_t n, double* w, double* v, double* work);
 int32_t caliSvdF(float* a, int32_t m, int32_t n, float* w, float* v);
 
@@ -71,7 +71,6 @@ inline uint32_t caliAlignSecondViewA(ParallelEngine* pool, const double M1[9], c
 inline uint32_t caliAlignSecondViewB(ParallelEngine* pool, const double M1[9], const double M2[9], const cv::Mat& luma,
                                      const cv::Mat& chroma, const cv::Mat& second, const cv::Mat& mask, cv::Mat lumaOut,
                                      cv::Mat chromaOut, cv::Mat secondOut, cv::Mat maskOut) {
-    const uint32_t status =
-        caliAlignSecondViewA(pool, M1, M2, luma, chroma, second, lumaOut, chromaOut, secondOut);
+    const uint32_t status = caliAlignSecondViewA(pool, M1, M2, luma, chroma, second, lumaOut, chromaOut, secondOut);
     return status ? status : caliAlignView(pool, M1, mask, {}, maskOut);
 }

@@ -38,8 +38,8 @@ double caliLsqSolve(RectifyLsqModel& model, VecD& params, const VecD& targets, i
     return error;
 }
 
-void caliSolveSharedFocal(int32_t width, int32_t height, const SelfCalibMatch* matches, int32_t n,
-                          SharedFocalFit* fit, Mat3& H1, Mat3& H2, float focal) {
+void caliSolveSharedFocal(int32_t width, int32_t height, const SelfCalibMatch* matches, int32_t n, SharedFocalFit* fit,
+                          Mat3& H1, Mat3& H2, float focal) {
     RectifyModelSharedFocal model(matches, n, width, height);
     VecD params = VecD::Zero(6), before(n);
     params[5] = rectifyFocalExponent(focal, width, height);

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "calib/self_calibration.h"
-#include "still/refocus_engine.h"
 #include "stereo/optional/depth_guide.h"
+#include "still/refocus_engine.h"
 
 // What the sensor shows of a capture, in working orientation.
 struct SensorView {

@@ -73,8 +73,8 @@ void kxCensusTransform(MHandle memory, const uint8_t* plane, int32_t width, int3
     kxIntegralImage(plane, integral.data(), width, height);
     std::fill_n(codes, width > 2 * kFrame ? frame : size, 0u);
     std::fill_n(codes + size - frame, frame, 0u);
-    const KxCensusJob job = {memory, plane,   integral.data(), width, height, windowWidth, windowHeight,
-                             offsets, codes, 0,               height};
+    const KxCensusJob job = {memory,       plane,   integral.data(), width, height, windowWidth,
+                             windowHeight, offsets, codes,           0,     height};
     kxCensusRows(&job);
 }
 

@@ -53,7 +53,7 @@ void kxCrossAggregateH(uint16_t* prefix, const uint8_t* costs, uint16_t* sums, c
             }
         uint16_t* out = sums + row * D;
         for (int x = 0; x < gridWidth; ++x, out += D) {
-            const uint8_t *arm = arms + (row + x) * 4;
+            const uint8_t* arm = arms + (row + x) * 4;
             windowWidths[row + x] = arm[0] + arm[1] + 1;
             const uint16_t *from = prefix + size_t(x - arm[0]) * D, *to = prefix + size_t(x + arm[1] + 1) * D;
             for (int k = 0; k < D; k += kStep)

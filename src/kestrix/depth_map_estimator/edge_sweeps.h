@@ -52,8 +52,8 @@ void sweepAll(MHandle memory, const ImageDesc* guide, int step, Value* map, cons
             for (int y = firstY; y != endY; y -= dy)
                 for (int x = firstX; x != endX; x -= dx) {
                     const size_t at = size_t(y) * width + x;
-                    map[at] = mix(map[at], right[dx < 0 ? at - 1 : at], map[at + dx],
-                                  down[dy < 0 ? at - width : at], map[at + ptrdiff_t(dy) * width]);
+                    map[at] = mix(map[at], right[dx < 0 ? at - 1 : at], map[at + dx], down[dy < 0 ? at - width : at],
+                                  map[at + ptrdiff_t(dy) * width]);
                 }
         };
         sweep(-1, -1);

@@ -48,7 +48,7 @@ void meanOfMany(const uint8_t* src, uint8_t* dst, int width, int height, int b, 
 
 void DownScale_Area(MHandle memory, const uint8_t* pSrcImg, uint8_t* pDstImg, int32_t srcWidth, int32_t srcHeight,
                     int32_t b, int32_t channels) {
-    assert(pSrcImg&&pDstImg);
+    assert(pSrcImg && pDstImg);
     if (b < 1) return;
     const size_t pitch = size_t(srcWidth) * channels;
     const int width = srcWidth / b, height = srcHeight / b;

@@ -64,23 +64,23 @@ void kxScaleInPlace(uint8_t* image, int32_t width, int32_t height, int32_t chann
         else
             for (int i = count - 1; i >= 0; --i) i == count - 1 ? clear(i) : item(i);
     };
-    auto between = [](uint8_t a, uint8_t b, float part) {
-        return uint8_t(float(a) + part * float(b - a) + 0.5f);
-    };
+    auto between = [](uint8_t a, uint8_t b, float part) { return uint8_t(float(a) + part * float(b - a) + 0.5f); };
     for (int y = 0; y < height; ++y) {
         uint8_t* row = image + ptrdiff_t(y) * pitch;
-        scale(width, fx, [&](int x) { std::memset(row + x * channels, 0, channels); },
-              [&](int x, int from, float part) {
-                  for (int c = 0; c < channels; ++c)
-                      row[x * channels + c] = between(row[from * channels + c], row[(from + 1) * channels + c], part);
-              });
+        scale(
+            width, fx, [&](int x) { std::memset(row + x * channels, 0, channels); },
+            [&](int x, int from, float part) {
+                for (int c = 0; c < channels; ++c)
+                    row[x * channels + c] = between(row[from * channels + c], row[(from + 1) * channels + c], part);
+            });
     }
-    scale(height, fy, [&](int y) { std::memset(image + ptrdiff_t(y) * pitch, 0, size_t(width) * channels); },
-          [&](int y, int from, float part) {
-              const uint8_t* row = image + ptrdiff_t(from) * pitch;
-              for (int x = 0; x < width * channels; ++x)
-                  image[ptrdiff_t(y) * pitch + x] = between(row[x], row[x + pitch], part);
-          });
+    scale(
+        height, fy, [&](int y) { std::memset(image + ptrdiff_t(y) * pitch, 0, size_t(width) * channels); },
+        [&](int y, int from, float part) {
+            const uint8_t* row = image + ptrdiff_t(from) * pitch;
+            for (int x = 0; x < width * channels; ++x)
+                image[ptrdiff_t(y) * pitch + x] = between(row[x], row[x + pitch], part);
+        });
 }
 
 const ImageDesc* kxSampleGrayCentred(const ImageDesc* src, const ImageDesc* dst, float scale) {

@@ -12,12 +12,11 @@ int32_t kxGridCellSide(int32_t width, int32_t height) { return int64_t(width) * 
 
 BilateralGrid kxBilateralGrid(const uint8_t* image, int32_t width, int32_t height, int32_t pitch) {
     BilateralGrid grid;
-    buildBilateralGrid(&grid, nullptr, height, width, kxGridCellSide(width, height),
-                       [&](int32_t row, uint32_t* bins) {
-                           const uint8_t* p = image + ptrdiff_t(row) * pitch;
-                           for (int32_t x = 0; x < width; ++x, p += 3)
-                               bins[x] = uint32_t(p[0] >> 3) << 16 | uint32_t(p[1] >> 3) << 8 | p[2] >> 3;
-                       });
+    buildBilateralGrid(&grid, nullptr, height, width, kxGridCellSide(width, height), [&](int32_t row, uint32_t* bins) {
+        const uint8_t* p = image + ptrdiff_t(row) * pitch;
+        for (int32_t x = 0; x < width; ++x, p += 3)
+            bins[x] = uint32_t(p[0] >> 3) << 16 | uint32_t(p[1] >> 3) << 8 | p[2] >> 3;
+    });
     return grid;
 }
 
@@ -50,8 +49,8 @@ KxMsrMatrix matrixOf(const BilateralGrid& grid, const Entry& entry) {
 
 }  // namespace
 
-int32_t kxGridSegment(MHandle memory, float* values, int32_t* columns, int32_t* labels, const uint8_t* image,
-                      int32_t n, int32_t width, int32_t height, int32_t pitch) {
+int32_t kxGridSegment(MHandle memory, float* values, int32_t* columns, int32_t* labels, const uint8_t* image, int32_t n,
+                      int32_t width, int32_t height, int32_t pitch) {
     int32_t count = 0;
     guarded([&] {
         const BilateralGrid grid = kxBilateralGrid(image, width, height, pitch);

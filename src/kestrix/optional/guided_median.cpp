@@ -64,17 +64,21 @@ int32_t kxGuidedWeightedMedian(KxDepthContext* ctx) {
         };
         for (int k = 0; k < 3; ++k) mean[k] = box(I[k]);
         auto covariance = [&](int k, int l) -> Plane { return box(I[k].mul(I[l])) - mean[k].mul(mean[l]); };
+        // clang-format off
         const Plane planes[] = {covariance(0, 0), covariance(0, 1), covariance(0, 2), covariance(1, 1),
                                 covariance(1, 2), covariance(2, 2), I[0],             mean[0],
                                 I[1],             mean[1],          I[2],             mean[2]};
+        // clang-format on
         KxMatf m[12];
         for (int i = 0; i < 12; ++i)
             m[i] = {nullptr, uint32_t(height), uint32_t(width), const_cast<float*>(planes[i].ptr<float>())};
         std::vector<uint8_t> result(size_t(width) * height);
+        // clang-format off
         medianRows({kRadius, kRadius, height - kRadius, width,
                     {&m[0], &m[1], &m[2], &m[3], &m[4], &m[5], &m[6], &m[7], &m[8], &m[9], &m[10], &m[11],
                      ctx->jobMap.data(), result.data()}},
                    {0.001f, -1.f});
+        // clang-format on
         std::copy(result.begin(), result.end(), ctx->jobMap.begin());
         return QVX_OK;
     });

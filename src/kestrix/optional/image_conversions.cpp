@@ -47,7 +47,8 @@ const ImageDesc* kxImageToGray(const ImageDesc* src, uint8_t* out) {
         else
             for (int x = 0; x < src->width; ++x, p += 3)
                 out[x] = colour ? uint8_t((119538 * p[order.blue] + 615514 * p[order.green] + 313524 * p[order.red] +
-                                           0x80000) >> 20)
+                                           0x80000) >>
+                                          20)
                                 : p[0];
     }
     return src;

@@ -63,10 +63,9 @@ Range usualValues(const int32_t (&histogram)[256], int mean, int T) {
 struct Direction {
     float dx, dy;
 };
-constexpr Direction kxFaceDirectionTable[13] = {{0, 0},          {0, -1},         {-1, 0},         {1, 0},
-                                                {0, 1},          {-0.5f, -.867f}, {-.867f, -0.5f}, {-.867f, 0.5f},
-                                                {-0.5f, .867f},  {0.5f, .867f},   {.867f, 0.5f},   {.867f, -0.5f},
-                                                {0.5f, -.867f}};
+constexpr Direction kxFaceDirectionTable[13] = {
+    {0, 0},         {0, -1},        {-1, 0},       {1, 0},        {0, 1},         {-0.5f, -.867f}, {-.867f, -0.5f},
+    {-.867f, 0.5f}, {-0.5f, .867f}, {0.5f, .867f}, {.867f, 0.5f}, {.867f, -0.5f}, {0.5f, -.867f}};
 
 bool isDirection(int code) { return code >= 1 && code <= 12; }
 
@@ -206,9 +205,7 @@ int32_t kxRefineWithFaces(MHandle memory, const void*, const uint8_t* previous, 
 uint32_t kxFocusBehindHysteresis(uint8_t* map, int32_t width, int32_t height, int32_t x, int32_t y) {
     constexpr uint8_t kStateSet = 161, kPatience = 10;
     if (!map || x < 0 || y < 0 || x >= width || y >= height || int64_t(width) * height < 3) return 0;
-    const struct {
-        int x, y;
-    } points[] = {{x, y}, {x + 2, y}, {x - 2, y}, {x, y - 2}, {x, y + 2}};
+    const struct { int x, y; } points[] = {{x, y}, {x + 2, y}, {x - 2, y}, {x, y - 2}, {x, y + 2}};
     int sum = 0, count = 0;
     for (const auto& p : points)
         if (p.x >= 0 && p.y >= 0 && p.x < width && p.y < height) {

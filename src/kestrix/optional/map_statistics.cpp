@@ -77,12 +77,13 @@ int32_t kxOtsuThreshold(const uint8_t* map, int32_t rows, int32_t cols, int32_t*
     return threshold;
 }
 
-void kxFillInvalidRuns(uint8_t* map, uint8_t* mask, uint8_t* distance, const void* guide, int32_t width,
-                       int32_t height, int32_t T) {
+void kxFillInvalidRuns(uint8_t* map, uint8_t* mask, uint8_t* distance, const void* guide, int32_t width, int32_t height,
+                       int32_t T) {
     for (int x = 0; x < width; ++x) {
         const Line line = {map + x, width}, was = {mask + x, width}, far = {distance + x, width};
-        forRuns(height, kLongestRun, [&](int y) { return was[y] >= T; },
-                [&](int first, int end) { far[end] = line[first - 1] >= line[end] ? uint8_t(end - first) : 1; });
+        forRuns(
+            height, kLongestRun, [&](int y) { return was[y] >= T; },
+            [&](int first, int end) { far[end] = line[first - 1] >= line[end] ? uint8_t(end - first) : 1; });
     }
     std::fill_n(map, width, uint8_t(255));
     std::fill_n(map + ptrdiff_t(height - 1) * width, width, uint8_t(255));
@@ -91,26 +92,30 @@ void kxFillInvalidRuns(uint8_t* map, uint8_t* mask, uint8_t* distance, const voi
 
     for (int x = 0; x < width; ++x) {
         const Line line = {map + x, width}, isInvalid = {mask + x, width};
-        forRuns(height, kLongestRun, [&](int y) { return isInvalid[y] != 0; }, [&](int first, int end) {
-            const uint8_t value = std::max(line[first - 1], line[end]);
-            for (int y = first; y < end; ++y) line[y] = value;
-        });
+        forRuns(
+            height, kLongestRun, [&](int y) { return isInvalid[y] != 0; },
+            [&](int first, int end) {
+                const uint8_t value = std::max(line[first - 1], line[end]);
+                for (int y = first; y < end; ++y) line[y] = value;
+            });
         fillRim(line, isInvalid, height, kRimReach);
     }
     for (int y = 0; y < height; ++y) {
         const ptrdiff_t row = ptrdiff_t(y) * width;
         const Line line = {map + row, 1}, isInvalid = {mask + row, 1};
-        forRuns(width, kLongestRun, [&](int x) { return isInvalid[x] != 0; }, [&](int first, int end) {
-            const bool fromLeft = line[first - 1] >= line[end];
-            const uint8_t value = fromLeft ? line[first - 1] : line[end];
-            for (int x = first; x < end; ++x) {
-                const int away = fromLeft ? x - first + 1 : end - x;
-                if (line[x] >= T)
-                    line[x] = value;
-                else if (distance[row + x] > away)
-                    line[x] = std::max(value, line[x]);
-            }
-        });
+        forRuns(
+            width, kLongestRun, [&](int x) { return isInvalid[x] != 0; },
+            [&](int first, int end) {
+                const bool fromLeft = line[first - 1] >= line[end];
+                const uint8_t value = fromLeft ? line[first - 1] : line[end];
+                for (int x = first; x < end; ++x) {
+                    const int away = fromLeft ? x - first + 1 : end - x;
+                    if (line[x] >= T)
+                        line[x] = value;
+                    else if (distance[row + x] > away)
+                        line[x] = std::max(value, line[x]);
+                }
+            });
         fillRim(line, isInvalid, width, kRimReach);
     }
 }

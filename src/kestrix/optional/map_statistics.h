@@ -12,8 +12,8 @@ int32_t kxOtsuThreshold(const uint8_t* map, int32_t rows, int32_t cols, int32_t*
 // Fills runs of up to 50 values that reach T (1 to 255) with the larger value beside them, and the map's rim with what
 // lies next to it. mask: the pixels that counted as invalid before, rebuilt here. distance: how far a filled value may
 // come from to count as well. guide is not used. Maps of at least 10 x 10.
-void kxFillInvalidRuns(uint8_t* map, uint8_t* mask, uint8_t* distance, const void* guide, int32_t width,
-                       int32_t height, int32_t T);
+void kxFillInvalidRuns(uint8_t* map, uint8_t* mask, uint8_t* distance, const void* guide, int32_t width, int32_t height,
+                       int32_t T);
 
 // Fills runs of zeros with what combine makes of the values on both sides; with fillBorders also those at the borders.
 // Without memory the map stays as it is.

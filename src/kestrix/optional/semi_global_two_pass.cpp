@@ -102,8 +102,8 @@ void kxSgmPathStep(uint8_t* previous, const uint8_t* costs, uint8_t* next, int32
 
 uint32_t kxSgmSelectAll(const uint8_t* path0, const uint8_t* path1, const uint8_t* path2, const uint8_t* path3,
                         int32_t gridWidth, int32_t gridHeight, int32_t D, uint8_t* disparity, uint8_t* confidence) {
-    KxSgmSelectJob job = {{path0, path1, path2, path3}, gridWidth, gridHeight, D, disparity, confidence, 0, 0,
-                          gridHeight};
+    KxSgmSelectJob job = {
+        {path0, path1, path2, path3}, gridWidth, gridHeight, D, disparity, confidence, 0, 0, gridHeight};
     kxSgmSelectDisparity(&job);
     return job.sum;
 }

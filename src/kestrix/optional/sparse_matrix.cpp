@@ -79,8 +79,8 @@ void kxMsrFromTriplets(float* values, int32_t* columns, const int32_t* entryRows
     }
 }
 
-void kxMsrMultiply(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns,
-                   const float* yValues, const int32_t* yColumns, int32_t n) {
+void kxMsrMultiply(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns, const float* yValues,
+                   const int32_t* yColumns, int32_t n) {
     if (!isPresent(xColumns, n) || !isPresent(yColumns, n)) return;
     Rows rows(values, columns, n);
     auto addRow = [&](float factor, int32_t j) {
@@ -99,8 +99,8 @@ void kxMsrAdd(float* values, int32_t* columns, const float* xValues, const int32
     combine(values, columns, xValues, xColumns, yValues, yColumns, n, 1, 1e-7f);
 }
 
-void kxMsrSubtract(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns,
-                   const float* yValues, const int32_t* yColumns, int32_t n) {
+void kxMsrSubtract(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns, const float* yValues,
+                   const int32_t* yColumns, int32_t n) {
     combine(values, columns, xValues, xColumns, yValues, yColumns, n, -1, 0);
 }
 

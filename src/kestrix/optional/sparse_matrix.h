@@ -22,12 +22,12 @@ struct KxMsrMatrix {
 void kxMsrFromTriplets(float* values, int32_t* columns, const int32_t* entryRows, const int32_t* entryColumns,
                        const float* entryValues, int32_t count, int32_t n);
 // Result = X * Y, X + Y, X - Y.
-void kxMsrMultiply(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns,
-                   const float* yValues, const int32_t* yColumns, int32_t n);
+void kxMsrMultiply(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns, const float* yValues,
+                   const int32_t* yColumns, int32_t n);
 void kxMsrAdd(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns, const float* yValues,
               const int32_t* yColumns, int32_t n);
-void kxMsrSubtract(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns,
-                   const float* yValues, const int32_t* yColumns, int32_t n);
+void kxMsrSubtract(float* values, int32_t* columns, const float* xValues, const int32_t* xColumns, const float* yValues,
+                   const int32_t* yColumns, int32_t n);
 // A + A^T, where A has a 1 at each of the pairs (which get sorted by row). Without pairs twice the identity.
 void kxMsrSymmetricAdjacency(float* values, int32_t* columns, int32_t* pairRows, int32_t* pairColumns, int32_t count,
                              int32_t n);

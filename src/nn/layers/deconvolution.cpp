@@ -32,9 +32,8 @@ uint32_t checkParameters(const DeconvolutionLayer& layer) {
     }
     if (!layer.kernel.pfMatData) return kNoMemory;
     if (layer.iKnlSize_h < 1 || layer.iKnlSize_w < 1 || layer.stride_h < 1 || layer.stride_w < 1 ||
-        layer.iDilation_h < 1 || layer.iDilation_w < 1 || layer.hasNegativePad() ||
-        (pad.enPadTerm != 1 && pad.any()) || layer.stride_h > INT32_MAX - out.iImgHgt ||
-        layer.stride_w > INT32_MAX - out.iImgWth)
+        layer.iDilation_h < 1 || layer.iDilation_w < 1 || layer.hasNegativePad() || (pad.enPadTerm != 1 && pad.any()) ||
+        layer.stride_h > INT32_MAX - out.iImgHgt || layer.stride_w > INT32_MAX - out.iImgWth)
         return kRefused;
     const bool fits = out.iImgHgt == layer.fullHgt() - pad.iPadTop - pad.iPadBottom &&
                       out.iImgWth == layer.fullWth() - pad.iPadLeft - pad.iPadRight;

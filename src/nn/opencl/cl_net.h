@@ -54,7 +54,7 @@ struct McnnClNet : McnnModel {
     std::vector<McnnClPondEntry> pstPond;
     std::vector<ClMemory> weights;
     std::vector<ClStep> steps;
-    bool hasRun = false;  // drivers may compile a kernel when it first runs; they then get one at a time
+    bool hasRun = false;             // drivers may compile a kernel when it first runs; they then get one at a time
     std::vector<size_t> localSizes;  // from the description: three for each launch, in place of the kernel's own
     size_t nextLocalSize = 0;
 };

@@ -36,7 +36,7 @@ inline constexpr Extent RoundedDown{Odd::Shared, Odd::Shared};
 // The same where only columns are halved. Rows of packed 4:2:2 are 2 * width bytes long.
 inline constexpr Extent RoundedDownPairs{Odd::Shared, Odd::Converted, 2, 1};
 inline constexpr Extent WholePairs{Odd::Left, Odd::Converted};  // 2 x 1 pixels
-inline constexpr Extent WholeBlocks{Odd::Left, Odd::Left};  // 2 x 2 pixels, with the chroma of the top left one
+inline constexpr Extent WholeBlocks{Odd::Left, Odd::Left};      // 2 x 2 pixels, with the chroma of the top left one
 
 inline constexpr bool kAnyFormat = true;
 

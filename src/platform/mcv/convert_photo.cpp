@@ -34,13 +34,8 @@ int forWholeVectors(int count, Step&& step) {
 // The weights come in as data: of constants, the compiler would make three or four shifts and additions each.
 struct Forward {
     explicit Forward(const sets::ForwardWeights& k)
-        : r(hn::Set(numbers, k.r)),
-          g(hn::Set(numbers, k.g)),
-          b(hn::Set(numbers, k.b)),
-          u(hn::Set(numbers, k.u)),
-          v(hn::Set(numbers, k.v)),
-          uShift(k.uShift),
-          vShift(k.vShift) {}
+        : r(hn::Set(numbers, k.r)), g(hn::Set(numbers, k.g)), b(hn::Set(numbers, k.b)), u(hn::Set(numbers, k.u)),
+          v(hn::Set(numbers, k.v)), uShift(k.uShift), vShift(k.vShift) {}
 
     Numbers luma(Numbers red, Numbers green, Numbers blue) const {
         return hn::ShiftRight<6>(hn::Add(hn::Add(hn::Mul(red, r), hn::Mul(green, g)), hn::Mul(blue, b)));

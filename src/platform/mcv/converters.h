@@ -8,8 +8,7 @@
 
 #include "platform/mcv/convert.h"
 
-inline constexpr mcv::Converter
-    mcvCvtBGR24ToNV21{PIXFMT_BGR24, PIXFMT_NV21, mcv::IntegerForward, mcv::EveryPixel},
+inline constexpr mcv::Converter mcvCvtBGR24ToNV21{PIXFMT_BGR24, PIXFMT_NV21, mcv::IntegerForward, mcv::EveryPixel},
     mcvCvtRGB24ToNV21{PIXFMT_RGB24, PIXFMT_NV21, mcv::IntegerForward, mcv::EveryPixel},
     mcvCvtBGR24ToYUYV{PIXFMT_BGR24, PIXFMT_YUYV, mcv::IntegerForward, mcv::RoundedDownPairs},
     mcvCvtNV21ToBGR24{PIXFMT_NV21, PIXFMT_BGR24, mcv::RoundedInverse, mcv::WholeBlocks},

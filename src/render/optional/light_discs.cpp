@@ -92,8 +92,7 @@ cv::Mat stampDiscs(ParallelEngine* pool, const cv::Mat& strength, const cv::Mat&
             const uint16_t* b = band.pixels.ptr<uint16_t>(i) + margin;
             uint16_t* q = all.ptr<uint16_t>(y);
             const bool overlaps = band.first > 0 && i < 2 * margin;
-            for (int x = 0; x < cols; ++x)
-                q[x] = uint16_t(overlaps ? q[x] + (255 - (q[x] >> 8)) * (b[x] >> 8) : b[x]);
+            for (int x = 0; x < cols; ++x) q[x] = uint16_t(overlaps ? q[x] + (255 - (q[x] >> 8)) * (b[x] >> 8) : b[x]);
         }
     return all;
 }

@@ -54,8 +54,8 @@ void bokehMedian5(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst) {
         uint8_t* o = dst.ptr(y);
         for (int x = 0; x < src.cols; ++x) {
             const int a = above[x], c = p[x], l = p[mirrored(x - 1, src.cols)], r = p[mirrored(x + 1, src.cols)];
-            o[x] = uint8_t(median3(below[x], std::min(std::max(a, c), std::max(l, r)),
-                                   std::max(std::min(a, c), std::min(l, r))));
+            o[x] = uint8_t(
+                median3(below[x], std::min(std::max(a, c), std::max(l, r)), std::max(std::min(a, c), std::min(l, r))));
         }
     });
 }

@@ -11,5 +11,4 @@
 void bokehMorphType12(ParallelEngine* pool, const cv::Mat& highlight, cv::Mat& spots, float size);
 
 // Lowers the highlight map to `value` wherever it isn't on a compact spot that is bright in the picture itself.
-void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& luma, int value,
-                     const SpotRule& rule);
+void bokehMorphChain(ParallelEngine* pool, cv::Mat& highlight, const cv::Mat& luma, int value, const SpotRule& rule);

@@ -6,9 +6,7 @@
 
 #include "render/renderer.h"
 
-inline bool drawsLights(const RenderSettings& settings) {
-    return settings.renderType == 1 || settings.renderType == 2;
-}
+inline bool drawsLights(const RenderSettings& settings) { return settings.renderType == 1 || settings.renderType == 2; }
 
 // Into r.dst. focus: a value of depthMap; radius of the aperture, in photograph pixels. Return the blur map.
 WorkImage bokehRenderType1(const BokehRenderer& r, int focus, int32_t radius);

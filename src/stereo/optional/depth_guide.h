@@ -13,10 +13,10 @@ struct StereoStageArgs;
 // What the stage is told of the sensor. The maps are CV_8UC1, turned like the main view, of any size.
 struct SensorGuide {
     int32_t mode = 0;
-    uint32_t boxes[8] = {};            // two, in the sensor's own orientation: left, top, right, bottom
-    int32_t orientation = 0;           // degrees
-    cv::Mat range, disparity;          // measured, and the disparities that follow from it
-    double K = 1000.0, offset = 0.0;   // disparity = K / range + offset
+    uint32_t boxes[8] = {};           // two, in the sensor's own orientation: left, top, right, bottom
+    int32_t orientation = 0;          // degrees
+    cv::Mat range, disparity;         // measured, and the disparities that follow from it
+    double K = 1000.0, offset = 0.0;  // disparity = K / range + offset
     BoxList faces = {};
 };
 

@@ -16,8 +16,7 @@ cv::Rect withBody(FaceRect f, uint32_t code, const cv::Size& image) {
     constexpr double kBody[] = {0.25, 0, 0.25, 1};  // clockwise from the left of an upright face
     const int w = f.right - f.left, h = f.bottom - f.top, turns = uprightAngle(code) / 90;
     auto more = [&](int side, int length) { return int(std::floor(kBody[(side + turns) % 4] * length + 0.5)); };
-    if (isFaceCode(code))
-        f = {f.left - more(0, w), f.top - more(1, h), f.right + more(2, w), f.bottom + more(3, h)};
+    if (isFaceCode(code)) f = {f.left - more(0, w), f.top - more(1, h), f.right + more(2, w), f.bottom + more(3, h)};
     const int left = std::clamp(f.left, 0, image.width - 1), right = std::clamp(f.right, 0, image.width - 1);
     const int top = std::clamp(f.top, 0, image.height - 1), bottom = std::clamp(f.bottom, 0, image.height - 1);
     return left > right || top > bottom ? cv::Rect() : cv::Rect(left, top, right - left + 1, bottom - top + 1);

@@ -61,6 +61,8 @@ uint32_t bkvdSampleFocusRect(const ImageDesc* map, int32_t frameWidth, int32_t f
 
 void bkvdVersionRecord(VersionRecord* out) {
     if (out)
+        // clang-format off
         *out = {1, 3, 125233004, 181, "Quorvex_Video_Velantra_1.3.125233004.181", "06/17/2019",
                 "Quorvex Velantra: depth and background blur for photographs from two cameras"};
+    // clang-format on
 }

@@ -10,10 +10,10 @@ inline constexpr auto bkvdEngineSetRectifyParams = setEngineRectifyParams<VideoE
 inline constexpr auto bkvdSetDistortionCoef = setEngineDistortion<VideoEngine>;
 inline constexpr auto bkvdEnableDistortion = enableEngineDistortion<VideoEngine>;
 
-uint32_t bkvdSetGamma(VideoEngine* engine, float exponent);  // 0.1 to 2.5
+uint32_t bkvdSetGamma(VideoEngine* engine, float exponent);                                  // 0.1 to 2.5
 uint32_t bkvdSetFocusMargins(VideoEngine* engine, float fullBlurMargin, float sharpMargin);  // 0 to 0.5 each
-uint32_t bkvdSetBlendFactor(VideoEngine* engine, float factor);  // above 0, up to 1
-uint32_t bkvdSetSmoothPasses(VideoEngine* engine, int32_t radius);  // 1 to 5
+uint32_t bkvdSetBlendFactor(VideoEngine* engine, float factor);                              // above 0, up to 1
+uint32_t bkvdSetSmoothPasses(VideoEngine* engine, int32_t radius);                           // 1 to 5
 
 // A map's smallest value, so the nearest thing, within a rectangle of the frame, to focus on in place of a point; 255
 // when it lies above or below the map.

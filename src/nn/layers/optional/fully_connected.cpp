@@ -64,7 +64,8 @@ void sumPlanes(const McnnTensorSlot& in, const float* w, int32_t count, float* s
             for (int v = 0; v < kVectors; ++v) {
                 const auto values = hn::LoadU(d, x + k + v * kLanes);
                 for (int r = 0; r < R; ++r)
-                    lanes[r][v] = fusedMulAdd(hn::LoadU(d, w + size_t(r) * count + k + v * kLanes), values, lanes[r][v]);
+                    lanes[r][v] =
+                        fusedMulAdd(hn::LoadU(d, w + size_t(r) * count + k + v * kLanes), values, lanes[r][v]);
             }
         for (int r = 0; r < R; ++r)
             for (int32_t k = eights; k < size; ++k) sums[r] += w[size_t(r) * count + k] * x[k];

@@ -33,8 +33,7 @@ void EltwiseCl::checkOutput() {
     // A product's inputs of one value a channel come last: only the second of a pair spreads.
     std::stable_partition(pstInpTens.begin(), pstInpTens.end(), [](const McnnTensorSlot& in) { return !isPoint(in); });
     for (const McnnTensorSlot& in : pstInpTens) {
-        const bool spreads =
-            enEltOp == kProduct && &in != &input() && isPoint(in) && in.iImgChnl == output().iImgChnl;
+        const bool spreads = enEltOp == kProduct && &in != &input() && isPoint(in) && in.iImgChnl == output().iImgChnl;
         if (!in.sameSize(output()) && !spreads) refuse(MCNN_BAD_DESCRIPTION, "ELT Feature-Map Size Err!\n");
     }
     // Results on the way take turns in two maps.

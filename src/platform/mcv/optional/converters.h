@@ -10,8 +10,7 @@
 
 // ---- RGB to YUV ----
 
-inline constexpr mcv::Converter
-    mcvCvtBGR24ToNV12{PIXFMT_BGR24, PIXFMT_NV12, mcv::IntegerForward, mcv::EveryPixel},
+inline constexpr mcv::Converter mcvCvtBGR24ToNV12{PIXFMT_BGR24, PIXFMT_NV12, mcv::IntegerForward, mcv::EveryPixel},
     mcvCvtRGB24ToNV12{PIXFMT_RGB24, PIXFMT_NV12, mcv::IntegerForward, mcv::EveryPixel},
     mcvCvtBGRA32ToNV12{PIXFMT_BGRA32, PIXFMT_NV12, mcv::IntegerForward, mcv::EveryPixel},
     mcvCvtRGBA32ToNV12{PIXFMT_RGBA32, PIXFMT_NV12, mcv::IntegerForward, mcv::EveryPixel},
@@ -38,8 +37,7 @@ inline constexpr mcv::Converter
 
 // ---- YUV to RGB ----
 
-inline constexpr mcv::Converter
-    mcvCvtNV21ToBGRA32{PIXFMT_NV21, PIXFMT_BGRA32, mcv::DecimalInverse, mcv::WholeBlocks},
+inline constexpr mcv::Converter mcvCvtNV21ToBGRA32{PIXFMT_NV21, PIXFMT_BGRA32, mcv::DecimalInverse, mcv::WholeBlocks},
     mcvCvtNV21ToRGBA32{PIXFMT_NV21, PIXFMT_RGBA32, mcv::RoundedInverse, mcv::WholeBlocks},
     mcvCvtNV12ToBGR24{PIXFMT_NV12, PIXFMT_BGR24, mcv::RoundedInverse, mcv::WholeBlocks},
     mcvCvtNV12ToBGRA32{PIXFMT_NV12, PIXFMT_BGRA32, mcv::IntegerInverse, mcv::WholeBlocks},
@@ -58,8 +56,7 @@ inline constexpr mcv::Converter
 
 // ---- YUV to YUV ----
 
-inline constexpr mcv::Converter
-    mcvCvtI420ToNV21{PIXFMT_I420, PIXFMT_NV21, mcv::SameColors, mcv::WholeBlocks},
+inline constexpr mcv::Converter mcvCvtI420ToNV21{PIXFMT_I420, PIXFMT_NV21, mcv::SameColors, mcv::WholeBlocks},
     mcvCvtNV21ToI420{PIXFMT_NV21, PIXFMT_I420, mcv::SameColors, mcv::WholeBlocks},
     mcvCvtNV12ToI420{PIXFMT_NV12, PIXFMT_I420, mcv::SameColors, mcv::WholeBlocks},
     mcvCvtI422HToI420{PIXFMT_I422H, PIXFMT_I420, mcv::SameColors, mcv::WholePairs},
@@ -87,8 +84,7 @@ inline constexpr mcv::Converter
 
 // ---- RGB to RGB ----
 
-inline constexpr mcv::Converter
-    mcvCvtRGB24ToRGB565{PIXFMT_RGB24, PIXFMT_RGB565, mcv::SameColors, mcv::EveryPixel},
+inline constexpr mcv::Converter mcvCvtRGB24ToRGB565{PIXFMT_RGB24, PIXFMT_RGB565, mcv::SameColors, mcv::EveryPixel},
     mcvCvtBGR24ToRGB565{PIXFMT_BGR24, PIXFMT_RGB565, mcv::SameColors, mcv::EveryPixel},
     mcvCvtRGB24ToBGR565{PIXFMT_RGB24, PIXFMT_BGR565, mcv::SameColors, mcv::EveryPixel},
     mcvCvtBGR24ToBGR565{PIXFMT_BGR24, PIXFMT_BGR565, mcv::SameColors, mcv::EveryPixel},

@@ -4,8 +4,8 @@
 #include <new>
 
 #include "platform/status.h"
-#include "portrait/optional/lighting/backdrop_effect.h"
 #include "portrait/optional/capture_light.h"
+#include "portrait/optional/lighting/backdrop_effect.h"
 
 struct ShelumaContext {
     TaskPool pool;
