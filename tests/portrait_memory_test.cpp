@@ -45,8 +45,7 @@ TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
         return findPerson(context, photo.desc, 3, faces, &mask.desc);
     };
     replaceClApi(nullptr);  // a network that moves to the GPU answers a little differently, and takes memory
-    ASSERT_EQ(find(), 0u);
-    ASSERT_EQ(find(), 0u);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(find(), 0u);  // the GPU's trial has begun, which takes memory, too
     const cv::Mat good = copyOf(mask.desc);
 
     const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
