@@ -26,8 +26,9 @@ if [ "$1" = arm ]; then
   . "$top/tools/arm.sh"
   make_arm_root "$top/build/arm-root"
   build arm all --toolchain "$top/tools/aarch64.cmake" -DQVX_BENCH=OFF
-  # Emulated threads still show for a moment after they were joined; refusing every allocation in turn takes minutes.
-  run arm -E 'LeavesNoThread|RunningOutAnywhere'
+  # Emulated threads still show for a moment after they were joined; refusing every allocation in turn takes minutes;
+  # and an emulated process can't always start itself again.
+  run arm -E 'LeavesNoThread|RunningOutAnywhere|DeathTest'
   build release same_bytes -DQVX_TESTS=ON -DQVX_BENCH=OFF
   compare_results "$top/build/release" "$top/build/arm" qemu-aarch64-static -L "$top/build/arm-root"
   exit
