@@ -55,7 +55,8 @@ struct Frame {
 
 // Blocks of random brightness; a square in the middle is nearer than the rest. The camera has moved by (panX, panY).
 constexpr int kFar = 4, kNear = 20, kSquare = 60;  // shifts in pixels; half the square's side
-void fillView(Frame& f, int width, int height, bool aux, int panX, int panY, int noise = 0) {
+void fillView(Frame& f, int width, int height, bool aux, int panX, int panY, int noise = 0, int near = kNear,
+              bool bareWall = false) {
     f.pixels.assign(size_t(width) * height * 3 / 2, 128);
     imgDescNV21FromPlanes(&f.image, f.pixels.data(), width, f.pixels.data() + size_t(width) * height, width, height,
                           width);
@@ -67,9 +68,10 @@ void fillView(Frame& f, int width, int height, bool aux, int panX, int panY, int
     };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
-            const int sx = x + panX, sy = y + panY, nearX = sx + (aux ? kNear : 0);
-            const bool near = std::abs(nearX - width / 2) < kSquare && std::abs(sy - height / 2) < kSquare;
-            const int value = near ? texture(nearX, sy, 1) : texture(sx + (aux ? kFar : 0), sy, 2);
+            const int sx = x + panX, sy = y + panY, nearX = sx + (aux ? near : 0);
+            const bool isNear = std::abs(nearX - width / 2) < kSquare && std::abs(sy - height / 2) < kSquare;
+            const int value =
+                isNear ? texture(nearX, sy, 1) : texture(sx + (aux ? kFar : 0), sy, 2) / (bareWall ? 50 : 1);
             f.pixels[size_t(y) * width + x] = uint8_t(value + (noise ? int(random() % 5) - 2 : 0));
         }
 }
@@ -146,6 +148,20 @@ TEST(KestrixEstimator, TellsNearFromFarFromTheFirstFrameOn) {
         EXPECT_GE(kxDepthGetMaxDisparity(ctx.get()), kNear);
         EXPECT_LT(misplaced(ctx, 0, 0), 0.01) << format;
         EXPECT_EQ(kxDepthCheckDisparitySpread(ctx.get(), 0, 0), 1);
+    }
+}
+
+// Only the square has features. Turned by 180 degrees, the second camera is on the other side.
+TEST(KestrixEstimator, ABareWallIsFartherThanWhatIsBeforeIt) {
+    constexpr int kShift = 24;
+    for (const int degrees : {0, 180}) {
+        const Estimator ctx = makeEstimator();
+        kxDepthSetImageDegree(ctx.get(), degrees);
+        Frame main, aux;
+        fillView(main, kWidth, kHeight, degrees == 180, 0, 0, 0, kShift, true);
+        fillView(aux, kWidth, kHeight, degrees == 0, 0, 0, 0, kShift, true);
+        ASSERT_EQ(kxDepthProcess(ctx.get(), &main.image, &aux.image), 0);
+        EXPECT_LT(misplaced(ctx, degrees == 180 ? kShift : 0, 0), 0.01) << degrees;
     }
 }
 

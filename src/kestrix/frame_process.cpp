@@ -31,6 +31,8 @@ namespace {
 
 constexpr uint8_t kNoDepth = 200;
 constexpr int kFewestDisparities = 16;
+constexpr int kFarRoom = 8;            // disparities beyond infinity: regions at the range's rim count as mistaken
+constexpr int kWidestToInfinity = 48;  // the rim of a wider range would reach the person
 
 // The range that the matches gave, rounded up to a count that the matcher takes. False when they gave none.
 bool setSearchRange(KxDepthContext* ctx) {
@@ -41,6 +43,13 @@ bool setSearchRange(KxDepthContext* ctx) {
         const int extra = (high - low) / 3 + 5;
         high += extra;
         low -= extra;
+        if (high < low) return false;
+        // A bare wall has no features. It lies between those of the person before it and infinity, which is at 0.
+        const int most = kWidestToInfinity - 1;
+        if (ctx->quarterTurns % 3 == 0)
+            low = std::min(low, std::max(-kFarRoom, high - most));
+        else
+            high = std::max(high, std::min(kFarRoom, low + most));
     }
     const int count = std::min((high - low + 16) / 16 * 16, kKxMostDisparities);
     ctx->disparityMin = low;
