@@ -225,7 +225,8 @@ QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* m
  * unchanged, with QVX_FAILED. In QVX_EFFECT_PORTRAIT a PIXFMT_NV21 capture with 1 to 10 faces is
  * given a mask of its people in place of a disparity map:
  *   QVX_BKIM_GetGDepthData and QVX_BKIM_GetAlphaMatte hand the mask out (255 is the person),
- *   QVX_BKIM_GProcess lights the people of that mask; NV21 and NV12 only, result may be larger,
+ *   QVX_BKIM_GProcess and QVX_BKIM_Process light the people of that mask; NV21 and NV12 only, result
+ *   may be larger,
  *   QVX_BKIM_GetDisparityDataSize and QVX_BKIM_GetDisparityData answer QVX_OK and write nothing.
  * The second picture only counts where nobody is found; without one, hand in the main picture as both.
  * Other captures get a map, and renders put what is in focus on black. */

@@ -118,6 +118,21 @@ TEST_F(Portrait, LightsThePersonAlone) {
     }
 }
 
+// Apps that store depth data render with QVX_BKIM_Process, also where a portrait had none to store.
+TEST_F(Portrait, LightsASmallerCopyWithAMatteOfItsSize) {
+    const scene::Scene half = wall(kWidth / 2, kHeight / 2);
+    const Image photo = scene::fromBgr(scene::render(half).main, PIXFMT_NV21);
+    Image lit(PIXFMT_NV21, kWidth / 2, kHeight / 2), matte(PIXFMT_GRAY, kWidth / 2, kHeight / 2);
+    const uint8_t noData = 0;
+    ASSERT_EQ(capture(), 0u);
+    ASSERT_EQ(QVX_BKIM_Process(camera, &noData, 0, &photo.desc, &kRender, &lit.desc), 0u);
+    EXPECT_NEAR(lumaAt(lit.desc, 160, 95), lumaAt(photo.desc, 160, 95), 1);
+    EXPECT_EQ(lumaAt(lit.desc, 20, 20), 0);
+    ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte.desc), 0u);
+    EXPECT_EQ(lumaAt(matte.desc, 160, 95), 255);
+    EXPECT_EQ(lumaAt(matte.desc, 20, 20), 0);
+}
+
 TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
     scene::Scene s = wall(1280, 960);
     FaceRect faces[] = {addPerson(s, 1.5f, -150, 80), addPerson(s, 0.4f, 880, 270)};

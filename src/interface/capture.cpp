@@ -34,10 +34,10 @@ bool holdsTheFaces(const cv::Mat& mask, const PortraitFaceInfo& faces) {
     return seen < 2 || held * 2 >= seen;
 }
 
-// Makes the portrait mask of a capture with faces, and says whether anybody is in it. It is ready unless it misses the
+// Makes the portrait mask of a capture with faces. QVX_OK when anybody is in it; it is ready unless it misses the
 // faces. A mask that fails is no failure: the capture gets a map instead.
-bool makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
-    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return false;
+uint32_t makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
+    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return QVX_BAD_ARGUMENT;
     ImageDesc& mask = context.maskImage;
     if (mask.width != main.width || mask.height != main.height) {
         mask = {};
@@ -46,12 +46,15 @@ bool makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
     const PortraitFaceInfo faces = {usedFaces(param), param.faces, nullptr, 0};
-    if (findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) != QVX_OK) return false;
+    const uint32_t status = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask);
+    if (status != QVX_OK) return status;
     const cv::Mat lit(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
     double brightest = 0;
     cv::minMaxLoc(lit, nullptr, &brightest);
-    context.maskReady = brightest > 127 && holdsTheFaces(lit, faces);
-    return brightest > 127;
+    if (brightest <= 127) return QVX_FAILED;
+    context.sourceWidth = main.width, context.sourceHeight = main.height;
+    context.maskReady = holdsTheFaces(lit, faces);
+    return QVX_OK;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
@@ -82,13 +85,15 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
             findSubjects(*handle, *main, param->faceValues[0]);
         caliFitToPictures(&handle->engine->camera, handle->cameraInfo, {main->width, main->height},
                           {aux->width, aux->height});
-        const bool hasMask = handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0 &&
-                             makePortraitMask(*handle, *main, *param);
+        uint32_t portrait = QVX_FAILED;
+        if (handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0)
+            portrait = makePortraitMask(*handle, *main, *param);
         if (handle->maskReady) return uint32_t(QVX_OK);
 
         const DisparityRequest request = requestFor(*handle, *param);
         const uint32_t status = dispRunPipeline(handle->engine.get(), main, aux, &request);
-        handle->maskReady = status != QVX_OK && hasMask;  // a doubtful mask is better than nothing
-        return handle->maskReady ? uint32_t(QVX_OK) : status;
+        if (status == QVX_OK) return status;
+        handle->maskReady = portrait == QVX_OK;  // a doubtful mask is better than nothing
+        return handle->maskReady || portrait == QVX_NO_MEMORY ? portrait : status;
     });
 }

@@ -53,6 +53,12 @@ uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const Image
     return status;
 }
 
+// At the size of `to`: portraits may be rendered smaller than they were captured.
+uint32_t copyMask(const ImageDesc& mask, ImageDesc* to) {
+    const bool fits = mask.width == to->width && mask.height == to->height;
+    return fits ? imgCopyByFormat(to, &mask) : scaleGray(nullptr, &mask, to);
+}
+
 uint32_t bkimEngineGetAlphaMatte(RefocusEngine* engine, ImageDesc* out) {
     return engine->renderer ? bokehAlphaMatte(engine->renderer.get(), out) : uint32_t(QVX_BAD_ARGUMENT);
 }
@@ -65,6 +71,8 @@ uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uint32_t si
     if (!handle->ready()) return QVX_NOT_READY;
     return guarded([&] {
         beginRender(*handle, *source);
+        if (handle->maskReady && !readsCallersData(*handle))
+            return lightPortrait(*handle, handle->maskImage, *source, result);
         if (!readsCallersData(*handle) || !bkimIsContainer(data, size))
             return render(*handle, data, size, source, param, result);
         uint32_t raw = bkimContainerRawSize(data, size);
@@ -104,22 +112,20 @@ uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte) {
     const int32_t width = handle->sourceWidth, height = handle->sourceHeight;
     const bool fill = matte->width == width && matte->height == height && matte->format == PIXFMT_GRAY &&
                       matte->pitch[0] == width && matte->plane[0];
-    const ImageDesc& mask = handle->maskImage;
     RefocusEngine* engine = handle->engine.get();
     return guarded([&]() -> uint32_t {
         const auto write = [&](ImageDesc* to) {
-            return handle->maskReady ? imgCopyByFormat(to, &mask) : bkimEngineGetAlphaMatte(engine, to);
+            return handle->maskReady ? copyMask(handle->maskImage, to) : bkimEngineGetAlphaMatte(engine, to);
         };
         if (fill) return write(matte);
         if (!handle->maskReady && !engine->renderer) return QVX_BAD_ARGUMENT;
         // The same memory as long as the size stays: apps come back with the image they were given.
-        const int32_t w = handle->maskReady ? mask.width : width, h = handle->maskReady ? mask.height : height;
         ImageDesc& own = handle->matteImage;
-        if (own.width != w || own.height != h) {
-            Buffer<uint8_t> pixels(size_t(w) * size_t(h));
+        if (own.width != width || own.height != height) {
+            Buffer<uint8_t> pixels(size_t(width) * size_t(height));
             handle->mattePixels = std::move(pixels);
             own = {};
-            imgDescGrayFromPlane(&own, handle->mattePixels.data(), w, h, w);
+            imgDescGrayFromPlane(&own, handle->mattePixels.data(), width, height, width);
         }
         const uint32_t status = write(&own);
         if (status == QVX_OK) *matte = own;
