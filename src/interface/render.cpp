@@ -11,10 +11,14 @@
 
 namespace {
 
-void beginRender(StillContext& context, const ImageDesc& source) {
+void keepSourceSize(StillContext& context, const ImageDesc& source) {
     context.sourceWidth = source.width;
     context.sourceHeight = source.height;
-    context.engine->renderer.reset();  // of the last render nothing may be asked for any more
+}
+
+void beginRender(StillContext& context, const ImageDesc& source) {
+    if (!context.maskReady) keepSourceSize(context, source);  // else once the portrait's render isn't refused
+    context.engine->renderer.reset();                         // of the last render nothing may be asked for any more
 }
 
 // A blob of size 0 stands for data that can't be used: the renderer refuses it with a copy of the source. An
@@ -41,6 +45,7 @@ uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const Image
     if (!isSemiPlanar420(source.format)) return QVX_UNSUPPORTED;
     if (result->format != source.format || result->width < source.width || result->height < source.height)
         return QVX_BAD_ARGUMENT;
+    keepSourceSize(context, source);
     const uint32_t status = context.lightsPortraits ? putOnBlack(context.engine->poolWide.get(), source, mask, *result)
                                                     : uint32_t(QVX_FAILED);
     ImageDesc written = *result;
