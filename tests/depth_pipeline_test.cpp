@@ -230,6 +230,15 @@ TEST(DepthPipeline, GivesAFaceItsDepth) {
     EXPECT_EQ(camera.take(black, black, request), unsigned(QVX_NOT_READY));
 }
 
+// Here and there any two pictures look alike.
+TEST(DepthPipeline, RefusesASecondViewOfSomethingElse) {
+    scene::Capture capture = scene::render(scene::showpiece(640, 480));
+    cv::flip(capture.main, capture.aux, 1);
+    Camera camera(640, 480, 640, 480);
+    EXPECT_EQ(camera.take(scene::fromBgr(capture.main, PIXFMT_NV21), scene::fromBgr(capture.aux, PIXFMT_NV21)),
+              unsigned(QVX_NOT_READY));
+}
+
 TEST(DepthPipeline, AnswersAFailureAndGoesOn) {
     const Pair pair(scene::wallAndSquare(672, 504, 5, 25)), other(scene::wallAndSquare(672, 504, 5, 25), PIXFMT_NV12);
     const scene::Image black(PIXFMT_NV21, 672, 504), rgb(PIXFMT_RGB24, 672, 504);

@@ -69,6 +69,15 @@ uint32_t selfCalibrate(const RefocusEngine& e, const RectifiedViews& views, cons
     return QVX_OK;
 }
 
+// Whether the views show the same. Other scenes match here and there, too, but hardly anywhere surely. A small thing
+// before a bare wall is matched in few places, but surely there.
+bool agree(const cv::Mat& disparity, const cv::Mat& confidence) {
+    constexpr double kLeastMean = 1500, kSure = 9000, kMost = 16384;
+    const int perfect = cv::countNonZero((confidence == 0) & (disparity > 0));  // where nothing differs it stays 0
+    const double sum = cv::sum(confidence)[0] + kMost * perfect;
+    return sum >= kLeastMean * double(confidence.total()) || sum >= kSure * std::max(cv::countNonZero(disparity), 1);
+}
+
 // A map of the aligned view in the geometry that the view had before.
 cv::Mat takeBack(const SelfCalibArgs& found, const cv::Mat& map) {
     cv::Mat out = newImage(map.size(), map.type());
@@ -125,6 +134,7 @@ uint32_t dispMatchViews(const RefocusEngine& e, RectifiedViews& views, SensorVie
         }
         status = (spans.empty() ? stereoStageA : stereoStageB)(stage);
         if (status != QVX_OK) return status;
+        if (!agree(stage.dispMap, stage.confMap)) return QVX_NOT_READY;
         out->disparityOffset = stage.shiftOut, out->disparityRange = stage.numDisparitiesOut;
         out->disparity = takeBack(found, stage.dispMap), out->confidence = takeBack(found, stage.confMap);
         if (!wantCandidates) return QVX_OK;
