@@ -113,6 +113,7 @@ int discMean(const Scene& s, int x, int y, int channel, int disc, bool exact) {
                 sum += w * s.values.ptr(py)[px * s.values.channels() + channel];
             }
     if (!weight) return 0;
+    if (s.values.channels() == 2) return int((sum + weight / 2) / weight);
     return int(exact ? sum / weight : uint32_t(float(sum) * estimatedReciprocal(float(weight))));
 }
 

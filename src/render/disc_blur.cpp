@@ -125,7 +125,8 @@ inline IntVec estimatedMean(IntVec sum, IntVec weight) {
     return hn::IfThenZeroElse(hn::Eq(weight, hn::Zero(d)), mean);
 }
 
-// The means of kLanes neighbouring pixels under one disc. at: the elements of the first, for each plane.
+// The means of kLanes neighbouring pixels under one disc. at: the elements of the first, for each plane. exact: of
+// luma; chroma is always.
 template <int C>
 inline void discMeans(const int32_t* const (&at)[1 + C], const ApertureKernel& disc, bool exact, uint8_t* out) {
     const Ints d;
@@ -137,14 +138,16 @@ inline void discMeans(const int32_t* const (&at)[1 + C], const ApertureKernel& d
         for (const int32_t* o = offset; o < end; o += 2)
             for (int c = 0; c <= C; ++c)
                 sum[c] = hn::Add(sum[c], hn::Sub(hn::LoadU(d, at[c] + lane + o[1]), hn::LoadU(d, at[c] + lane + o[0])));
-        IntVec means = exact ? exactMean(sum[1], sum[0]) : estimatedMean(sum[1], sum[0]);
         if constexpr (C == 1) {
+            const IntVec means = exact ? exactMean(sum[1], sum[0]) : estimatedMean(sum[1], sum[0]);
             hn::StoreU(hn::DemoteTo(hn::Rebind<uint8_t, Ints>(), means), hn::Rebind<uint8_t, Ints>(), out + lane);
-        } else {
-            const IntVec second = exact ? exactMean(sum[2], sum[0]) : estimatedMean(sum[2], sum[0]);
-            means = hn::Or(means, hn::ShiftLeft<8>(second));
+        } else {  // to the nearest level: a little too low, U and V turn gray walls and night skies green
+            const IntVec half = hn::ShiftRight<1>(sum[0]);
+            const IntVec first = exactMean(hn::Add(sum[1], half), sum[0]);
+            const IntVec second = exactMean(hn::Add(sum[2], half), sum[0]);
             const hn::Rebind<uint16_t, Ints> pairs;
-            hn::StoreU(hn::DemoteTo(pairs, means), pairs, reinterpret_cast<uint16_t*>(out) + lane);
+            hn::StoreU(hn::DemoteTo(pairs, hn::Or(first, hn::ShiftLeft<8>(second))), pairs,
+                       reinterpret_cast<uint16_t*>(out) + lane);
         }
     }
 }

@@ -43,6 +43,6 @@ void bokehTableBlur(const DiscBlurArgs& args);
 void bokehTableBlurPlain(const DiscBlurArgs& args);
 void bokehApertureBlur(const DiscBlurArgs& args);
 void bokehApertureBlurPlain(const DiscBlurArgs& args);
-// Chroma, and luma for render type 2: never mixed.
+// Chroma, with exact means to the nearest level, and luma for render type 2: never mixed.
 void bokehTableBlurChroma(const DiscBlurArgs& args);
 void bokehTableBlurType2(const DiscBlurArgs& args);
