@@ -25,11 +25,11 @@ int32_t netRunnerRun(NetRunner* runner, const uint8_t* image, int32_t, uint8_t* 
     if (!runner || !image || !out) return QVX_BAD_ARGUMENT;
     return int32_t(guarded([&]() -> uint32_t {
         const size_t size = size_t(runner->width) * runner->height;
-        std::vector<float> scores(size * std::max(runner->outChannels, 2));
+        Planes scores(size * std::max(runner->outChannels, 2));
         const uint32_t status = runNet(*runner, image, scores.data());
         if (status != QVX_OK || maskOfOtherNet(runner->netId, scores.data(), size, out)) return status;
         const float *background = scores.data(), *person = background + size;
-        std::vector<float> likely(size);
+        Planes likely(size);
         for (size_t i = 0; i < size; ++i) likely[i] = 1.f / (1.f + mcVecExp(background[i] - person[i]));
         stretch(likely.data(), size, out);
         return QVX_OK;

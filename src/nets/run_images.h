@@ -7,8 +7,9 @@
 #include <vector>
 
 #include "nets/net_runner.h"
+#include "platform/large_memory.h"
 
-using Planes = std::vector<float>;
+using Planes = std::vector<float, LargeMemory<float>>;
 
 // The images of one run; float inputs are made for it.
 class RunImages {

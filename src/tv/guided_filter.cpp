@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/guided_filter.h"
+#include "platform/large_memory.h"
 #include "tv/box_filter.h"
 #include "tv/error.h"
 #include "tv/parallel.h"
@@ -27,7 +28,7 @@ cv::Mat headerOf(const Mat& m) { return cv::Mat(m.rows, m.cols, CV_MAKETYPE(m.de
 
 // The mean of each window of a plane. Both libraries number their depths alike.
 cv::Mat boxMean(const cv::Mat& plane, int radius) {
-    cv::Mat mean(plane.size(), CV_32FC1);
+    cv::Mat mean = newImage(plane.size(), CV_32FC1);
     Mat out(mean.rows, mean.cols, makeType(kF32, 1), mean.data, int(mean.step[0]));
     boxFilter(Mat(plane.rows, plane.cols, makeType(plane.depth(), 1), plane.data, int(plane.step[0])), out,
               {2 * radius + 1, 2 * radius + 1});

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdlib>
 #include <mutex>
 
+#include "platform/memory.h"
 #include "tv/error.h"
 
 namespace tv {
@@ -47,14 +47,14 @@ struct MemoryManager {
             std::lock_guard<std::mutex> guard(lock);
             if (const AllocHook hook = alloc) return hook(user, size);
         }
-        return std::malloc(size);
+        return MMemAlloc(nullptr, size);
     }
     void putBack(void* block) {
         if (free) {
             std::lock_guard<std::mutex> guard(lock);
             if (const FreeHook hook = free) return hook(user, block);
         }
-        std::free(block);
+        MMemFree(nullptr, block);
     }
 };
 
