@@ -2,10 +2,12 @@
 #include "platform/memory.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <cstdlib>
 #include <fstream>
 #include <limits>
 #include <thread>
@@ -103,6 +105,18 @@ TEST(Memory, GoesBackToTheSystem) {
     }
     MMemTrim();
     EXPECT_LT(megabytes(), before + 10);
+}
+
+TEST(MemoryDeathTest, LeavesMostOfFewAddressesToTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // the range of large blocks is settled once in a process
+    const auto shareGigabyte = [] {
+        const rlimit few = {rlim_t(1) << 30, rlim_t(1) << 30};
+        setrlimit(RLIMIT_AS, &few);
+        const Buffer<uint8_t> ours(size_t(1) << 20);
+        void* const theirs = std::malloc(size_t(600) << 20);
+        std::_Exit(ours.data() && theirs ? 0 : 1);
+    };
+    EXPECT_EXIT(shareGigabyte(), testing::ExitedWithCode(0), "");
 }
 #endif
 

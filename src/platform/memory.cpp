@@ -5,6 +5,7 @@
 // the heap's larger blocks are pieces of one range of huge pages, which the library keeps from call to call.
 #include "platform/memory.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -147,11 +148,11 @@ private:
     std::map<uintptr_t, size_t> free_, used_;
 };
 
-// A process with few addresses needs them for the rest of its memory.
+// At most a quarter of the process's addresses: it needs them for the rest of its memory.
 size_t reserveSize() {
 #if defined(__linux__)
     rlimit addresses;
-    if (getrlimit(RLIMIT_AS, &addresses) == 0 && addresses.rlim_cur / 4 < kReserve) return 0;
+    if (getrlimit(RLIMIT_AS, &addresses) == 0) return size_t(std::min<rlim_t>(addresses.rlim_cur / 4, kReserve));
 #endif
     return kReserve;
 }
