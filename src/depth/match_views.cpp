@@ -72,10 +72,17 @@ uint32_t selfCalibrate(const RefocusEngine& e, const RectifiedViews& views, cons
 // Whether the views show the same. Other scenes match here and there, too, but hardly anywhere surely. A small thing
 // before a bare wall is matched in few places, but surely there.
 bool agree(const cv::Mat& disparity, const cv::Mat& confidence) {
-    constexpr double kLeastMean = 1500, kSure = 9000, kMost = 16384;
-    const int perfect = cv::countNonZero((confidence == 0) & (disparity > 0));  // where nothing differs it stays 0
-    const double sum = cv::sum(confidence)[0] + kMost * perfect;
-    return sum >= kLeastMean * double(confidence.total()) || sum >= kSure * std::max(cv::countNonZero(disparity), 1);
+    constexpr int64_t kLeastMean = 1500, kSure = 9000, kMost = 16384;
+    int64_t sum = 0, matched = 0;
+    for (int y = 0; y < disparity.rows; ++y) {
+        const auto* d = disparity.ptr<uint8_t>(y);
+        const auto* c = confidence.ptr<int32_t>(y);
+        for (int x = 0; x < disparity.cols; ++x) {
+            matched += d[x] > 0;
+            sum += d[x] > 0 && c[x] == 0 ? kMost : c[x];  // a perfect match has confidence 0
+        }
+    }
+    return sum >= kLeastMean * int64_t(disparity.total()) || sum >= kSure * std::max<int64_t>(matched, 1);
 }
 
 // A map of the aligned view in the geometry that the view had before.
