@@ -11,9 +11,9 @@
 #include "platform/box_mean.h"
 #include "platform/median.h"
 #include "platform/min_max.h"
-#include "platform/optional/filter_names.h"
 #include "platform/resize.h"
 #include "platform/rotate.h"
+#include "platform/scale.h"
 #ifdef HAVE_LIBYUV
 #include <libyuv.h>
 #endif
@@ -69,15 +69,9 @@ void addMoves() {
         bands(kPhoto.height, 1,
               [&](int y, int end) { std::memcpy(out.ptr(y), photo.ptr(y), size_t(end - y) * photo.step); });
     });
-    add("halve 12MP/ours", [=]() mutable {
-        imgDownscaleNV21Bands(pool, 8, photo.data, photo.cols, photo.rows, int(photo.step), small.data, small.cols,
-                              small.rows, int(small.step));
-    });
+    add("halve 12MP/ours", [=]() mutable { imgHalve(pool, photo, small); });
     add("halve 12MP/opencv", [=]() mutable { cv::resize(photo, small, kHalf, 0, 0, cv::INTER_AREA); });
-    add("double to 12MP/ours", [=]() mutable {
-        imgByteFilterBands(pool, 8, half.data, half.cols, half.rows, int(half.step), out.data, out.cols, out.rows,
-                           int(out.step));
-    });
+    add("double to 12MP/ours", [=]() mutable { imgDouble(pool, half, out); });
     add("double to 12MP/opencv", [=]() mutable { cv::resize(half, out, kPhoto, 0, 0, cv::INTER_LINEAR); });
     add("quarter turn 12MP/ours", [=]() mutable {
         imgRotatePlaneBands(pool, 8, 90, photo.data, int(photo.step), photo.cols, photo.rows, turned.data,
@@ -126,12 +120,9 @@ void addFilters() {
         });
         add(name + "/opencv", [=]() mutable { cv::medianBlur(disparity, outMap, k); });
     }
-    add("min 7x7 3MP/ours", [=]() mutable { imgMinFilterBandsA(pool, 8, &half, &out); });
+    add("min 7x7 3MP/ours", [=]() mutable { minFilter(pool, half, out, Window::Square7); });
     add("min 7x7 3MP/opencv", [=]() mutable { cv::erode(half, out, cv::Mat::ones(7, 7, CV_8U)); });
-    add("max 3x3 3MP/ours", [=]() mutable {
-        imgMaxFilterBandsC(pool, 8, half.data, half.cols, half.rows, int(half.step), out.data, out.cols, out.rows,
-                           int(out.step));
-    });
+    add("max 3x3 3MP/ours", [=]() mutable { maxFilter(pool, half, out, Window::Square3); });
     add("max 3x3 3MP/opencv", [=]() mutable { cv::dilate(half, out, cv::Mat::ones(3, 3, CV_8U)); });
     auto tables = std::make_shared<ResizeTables>();
     imgBuildResizeTables(kMap.width, kMap.height, 1, kHalf.width, kHalf.height, tables.get());

@@ -27,9 +27,9 @@ std::timed_mutex gpu;  // held by whoever uses it, and for good by a process tha
 // Whether exit() has called us.
 bool inExit() {
     bool found = false;
-    const auto look = [](_Unwind_Context* frame, void* found) {
+    const auto look = [](_Unwind_Context* frame, void* result) {
         void* const call = reinterpret_cast<void*>(_Unwind_GetIP(frame) - 1);
-        *static_cast<bool*>(found) |= _Unwind_FindEnclosingFunction(call) == reinterpret_cast<void*>(&std::exit);
+        *static_cast<bool*>(result) |= _Unwind_FindEnclosingFunction(call) == reinterpret_cast<void*>(&std::exit);
         return _URC_NO_REASON;
     };
     _Unwind_Backtrace(look, &found);

@@ -12,67 +12,104 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-// Small windows: the median of every lane bit by bit, from the top. A bit stays out when more than half of the
-// window lies below the value that has it. Two output rows at a time, since they look at nearly the same pixels.
+// The surroundings of two neighbouring rows, whose windows hold nearly the same pixels: a strip of columns, borders
+// repeated. Signed, because that is what every processor compares.
 template <int K>
-void medianRows(const BorderRows& src, int first, int end, uint8_t* dst, ptrdiff_t dstPitch) {
-    constexpr int kRadius = K / 2, kRows = K + 1, kStrip = 512;
-    const hn::ScalableTag<int8_t> d;
-    const int lanes = int(hn::Lanes(d));
-    const auto half = hn::Set(d, K * K / 2), lowest = hn::Set(d, -128);
+class RowPair {
+public:
+    static constexpr int kStrip = 512;  // columns at most
+    using Tag = hn::ScalableTag<int8_t>;
+    using Values = hn::Vec<Tag>;
 
-    // The pixels around the two rows, borders repeated. Signed, because that is what every processor compares.
-    int8_t rows[kRows][kStrip + 2 * kRadius + 64];
-    auto load = [&](int y, int x0, int count) {
-        const uint8_t* in = src.row(y);
-        int8_t* out = rows[(y + K) % kRows] + kRadius;
-        const int left = -std::min(x0, kRadius), right = std::min(src.width - x0, count + kRadius);
-        for (int x = left; x < right; ++x) out[x] = int8_t(in[x0 + x] ^ 128);
+    RowPair(const BorderRows& src, int x0, int count, int first) : src_(src), x0_(x0), count_(count) {
+        for (int y = first - kRadius; y < first + kRadius; ++y) load(y);
+    }
+
+    // To rows y and y + 1: first to `first`, then on by two at a time.
+    void moveTo(int y) {
+        load(y + kRadius);
+        load(y + kRadius + 1);
+        for (int i = 0; i < kRows; ++i) window_[i] = rows_[(y - kRadius + i + K) % kRows];
+    }
+
+    // Whether the windows of the pixels from x on, one a lane, hold but one value. Masks and maps have large plain
+    // areas.
+    bool isPlain(int x, uint8_t* value) const {
+        const Tag d;
+        const auto level = hn::Set(d, window_[0][x]);
+        auto differs = hn::Zero(d);
+        for (const int8_t* row : window_)
+            for (int j : {0, 2 * kRadius}) differs = hn::Or(differs, hn::Xor(hn::LoadU(d, row + x + j), level));
+        *value = uint8_t(window_[0][x] ^ 128);
+        return hn::AllTrue(d, hn::Eq(differs, hn::Zero(d)));
+    }
+
+    // The medians of these windows, bit by bit from the top: a bit stays out when more than half of the window lies
+    // below the value that has it.
+    void findMedians(int x, Values* upperRow, Values* lowerRow) const {
+        const Tag d;
+        const auto half = hn::Set(d, K * K / 2), lowest = hn::Set(d, -128);
+        auto upper = lowest, lower = lowest;
+        for (int bit = 128; bit > 0; bit /= 2) {
+            const auto upperTry = hn::Xor(upper, hn::Set(d, int8_t(bit)));
+            const auto lowerTry = hn::Xor(lower, hn::Set(d, int8_t(bit)));
+            auto upperBelow = hn::Zero(d), lowerBelow = hn::Zero(d);
+            for (int i = 0; i < kRows; ++i)
+                for (int j = 0; j < K; ++j) {
+                    const auto v = hn::LoadU(d, window_[i] + x + j);
+                    if (i < K) upperBelow = hn::Sub(upperBelow, hn::VecFromMask(d, hn::Gt(upperTry, v)));
+                    if (i > 0) lowerBelow = hn::Sub(lowerBelow, hn::VecFromMask(d, hn::Gt(lowerTry, v)));
+                }
+            upper = hn::IfThenElse(hn::Gt(upperBelow, half), upper, upperTry);
+            lower = hn::IfThenElse(hn::Gt(lowerBelow, half), lower, lowerTry);
+        }
+        *upperRow = hn::Xor(upper, lowest);
+        *lowerRow = hn::Xor(lower, lowest);
+    }
+
+private:
+    static constexpr int kRadius = K / 2, kRows = K + 1;
+
+    void load(int y) {
+        const int count = count_;  // the compiler must see that writing pixels leaves it alone
+        const int left = -std::min(x0_, kRadius), right = std::min(src_.width - x0_, count + kRadius);
+        const uint8_t* in = src_.row(y) + x0_;
+        int8_t* out = rows_[(y + K) % kRows] + kRadius;
+        for (int x = left; x < right; ++x) out[x] = int8_t(in[x] ^ 128);
         for (int x = -kRadius; x < left; ++x) out[x] = out[left];
         for (int x = right; x < count + kRadius; ++x) out[x] = out[right - 1];
-    };
-    for (int x0 = 0; x0 < src.width; x0 += kStrip) {
-        const int count = std::min(kStrip, src.width - x0);
-        for (int y = first - kRadius; y < first + kRadius; ++y) load(y, x0, count);
+    }
+
+    const BorderRows& src_;
+    const int x0_, count_;
+    int8_t rows_[kRows][kStrip + 2 * kRadius + 64];
+    const int8_t* window_[kRows];
+};
+
+// Small windows.
+template <int K>
+void medianRows(const BorderRows& src, int first, int end, uint8_t* dst, ptrdiff_t dstPitch) {
+    using Pair = RowPair<K>;
+    const typename Pair::Tag d;
+    const int lanes = int(hn::Lanes(d));
+    for (int x0 = 0; x0 < src.width; x0 += Pair::kStrip) {
+        const int count = std::min(Pair::kStrip, src.width - x0);
+        Pair pair(src, x0, count, first);
         for (int y = first; y < end; y += 2) {
-            load(y + kRadius, x0, count);
-            load(y + kRadius + 1, x0, count);
-            const int8_t* window[kRows];
-            for (int i = 0; i < kRows; ++i) window[i] = rows[(y - kRadius + i + K) % kRows];
+            pair.moveTo(y);
             for (int x = 0; x < count; x += lanes) {
-                // Masks and maps have large plain areas.
-                const auto level = hn::Set(d, window[0][x]);
-                auto differs = hn::Zero(d);
-                for (int i = 0; i < kRows; ++i)
-                    for (int j : {0, 2 * kRadius})
-                        differs = hn::Or(differs, hn::Xor(hn::LoadU(d, window[i] + x + j), level));
-                if (hn::AllTrue(d, hn::Eq(differs, hn::Zero(d)))) {
-                    for (int row = y; row < std::min(y + 2, end); ++row)
-                        std::memset(dst + row * dstPitch + x0 + x, uint8_t(window[0][x] ^ 128),
-                                    size_t(std::min(lanes, count - x)));
-                    continue;
+                int8_t medians[2][64];
+                uint8_t value;
+                if (pair.isPlain(x, &value)) {
+                    std::memset(medians, value, sizeof medians);
+                } else {
+                    typename Pair::Values upper, lower;
+                    pair.findMedians(x, &upper, &lower);
+                    hn::StoreU(upper, d, medians[0]);
+                    hn::StoreU(lower, d, medians[1]);
                 }
-                auto upper = lowest, lower = lowest;
-                for (int bit = 128; bit > 0; bit /= 2) {
-                    const auto upperTry = hn::Xor(upper, hn::Set(d, int8_t(bit)));
-                    const auto lowerTry = hn::Xor(lower, hn::Set(d, int8_t(bit)));
-                    auto upperBelow = hn::Zero(d), lowerBelow = hn::Zero(d);
-                    for (int i = 0; i < kRows; ++i)
-                        for (int j = 0; j < K; ++j) {
-                            const auto v = hn::LoadU(d, window[i] + x + j);
-                            if (i < K) upperBelow = hn::Sub(upperBelow, hn::VecFromMask(d, hn::Gt(upperTry, v)));
-                            if (i > 0) lowerBelow = hn::Sub(lowerBelow, hn::VecFromMask(d, hn::Gt(lowerTry, v)));
-                        }
-                    upper = hn::IfThenElse(hn::Gt(upperBelow, half), upper, upperTry);
-                    lower = hn::IfThenElse(hn::Gt(lowerBelow, half), lower, lowerTry);
-                }
-                auto store = [&](int row, auto median) {
-                    int8_t out[64];
-                    hn::StoreU(hn::Xor(median, lowest), d, out);
-                    std::memcpy(dst + row * dstPitch + x0 + x, out, size_t(std::min(lanes, count - x)));
-                };
-                store(y, upper);
-                if (y + 1 < end) store(y + 1, lower);
+                for (int row = y; row < std::min(y + 2, end); ++row)
+                    std::memcpy(dst + row * dstPitch + x0 + x, medians[row - y], size_t(std::min(lanes, count - x)));
             }
         }
     }

@@ -118,8 +118,8 @@ void imgDoublePairsOntoRows(const uint8_t* a, const uint8_t* below, int width, u
     auto samples = [&](int x, int right) {
         const uint32_t p = load<uint16_t>(a + 2 * x), q = load<uint16_t>(a + 2 * right);
         const uint32_t r = load<uint16_t>(below + 2 * x), s = load<uint16_t>(below + 2 * right);
-        const uint32_t e = p | meanOfPairs(p, p, q, q) << 16, o = meanOfPairs(p, p, r, r) | meanOfPairs(p, q, r, s)
-                                                                                                << 16;
+        const uint32_t e = p | meanOfPairs(p, p, q, q) << 16;
+        const uint32_t o = meanOfPairs(p, p, r, r) | meanOfPairs(p, q, r, s) << 16;
         std::memcpy(even + 4 * x, &e, 4);
         std::memcpy(odd + 4 * x, &o, 4);
     };

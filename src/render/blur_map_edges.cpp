@@ -173,7 +173,9 @@ WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse,
     WorkImage refined = r.workingMap();
     const cv::Mat chroma = chromaOf(r.src);  // one pair a pixel at the working size
     const int threshold = saturateToInt<int>(1.2f * start);
-    bokehGuidedWeightedMedian(r.pool, {*levels, r.workY, chroma, ring, refined, 19, threshold, 24, 16, 8});
+    constexpr float kSigmaS = 24, kSigmaY = 16, kSigmaC = 8;
+    bokehGuidedWeightedMedian(
+        r.pool, {*levels, r.workY, chroma, ring, refined, kMaxWindow, threshold, kSigmaS, kSigmaY, kSigmaC});
     forRows(r.pool, refined.rows, [&](int y) {
         const uint8_t *before = levels->ptr(y), *after = refined.ptr(y);
         uint8_t* c = complement->ptr(y);

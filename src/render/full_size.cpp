@@ -38,10 +38,10 @@ void bokehFocusBandBlend(ParallelEngine* pool, const cv::Mat& photograph, const 
         };
         // Most of a row is a copy of one or the other, in long runs.
         constexpr int kChunk = 16;
-        const uint8_t* copied = nullptr;  // by the run that began at pair `start`
-        int start = 0;
+        const uint8_t* copied = nullptr;  // by the run that began at pair `runStart`
+        int runStart = 0;
         auto endRun = [&](int i) {
-            if (copied) MMemCpy(o + 2 * start, copied + 2 * start, size_t(2 * (i - start)));
+            if (copied) MMemCpy(o + 2 * runStart, copied + 2 * runStart, size_t(2 * (i - runStart)));
         };
         for (int i = 0; i < pairs; i += kChunk) {
             const int count = std::min(kChunk, pairs - i);
@@ -54,7 +54,7 @@ void bokehFocusBandBlend(ParallelEngine* pool, const cv::Mat& photograph, const 
             if (wanted != copied) {
                 endRun(i);
                 copied = wanted;
-                start = i;
+                runStart = i;
             }
             if (wanted) continue;
             uint8_t mixed[2 * kChunk];

@@ -57,7 +57,8 @@ void reduceSource(BokehRenderer* r) {
 // Lines along the depth edges, about 8 working pixels wide, with soft borders.
 void makeEdgeMap(BokehRenderer* r, const cv::Mat& disparity) {
     WorkImage edges(*r->memory, disparity.rows, disparity.cols, CV_8U);
-    bokehEdgeDetectBands(r->pool, disparity, edges, 10, 30);
+    constexpr int kFaintStep = 10, kClearStep = 30;  // as Sobel's window sums them up
+    bokehEdgeDetectBands(r->pool, disparity, edges, kFaintStep, kClearStep);
     WorkImage lines(*r->memory, r->edgeMap.rows, r->edgeMap.cols, CV_8U);
     fitMap(r->pool, edges, lines);
     constexpr int kGrowth = 1, kSoftness = 1;  // radii
