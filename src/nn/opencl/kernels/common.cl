@@ -10,9 +10,9 @@ __constant sampler_t kNearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_
 #define READ(image, x, y, c) read_imagef(image, kNearest, (int4)(x, y, c, 0))
 #define WRITE(image, x, y, c, value) write_imagef(image, (int4)(x, y, c, 0), value)
 
-#define SKIP_OUTSIDE(columns, rows, channels)                                                                   \
-    if ((int)get_global_id(0) * (columns) >= size.x || (int)get_global_id(1) * (rows) >= size.y ||              \
-        (int)get_global_id(2) * (channels) >= size.z)                                                           \
+#define SKIP_OUTSIDE(columns, rows, channels)                                                      \
+    if ((int)get_global_id(0) * (columns) >= size.x || (int)get_global_id(1) * (rows) >= size.y || \
+        (int)get_global_id(2) * (channels) >= size.z)                                              \
         return;
 
 // The value in one column.

@@ -6,8 +6,8 @@
 #define TEXELS ((SPAN + 3) / 4)
 #define TAP_TEXELS ((KERNEL_H * KERNEL_W + 3) / 4)
 
-__kernel void convolve(__read_only image2d_array_t in, __write_only image2d_array_t out,
-                       __read_only image2d_t weights, __global const float* bias,
+__kernel void convolve(__read_only image2d_array_t in, __write_only image2d_array_t out, __read_only image2d_t weights,
+                       __global const float* bias,
 #ifdef RELU
                        __global const float* slopes, float most,
 #endif
@@ -37,10 +37,9 @@ __kernel void convolve(__read_only image2d_array_t in, __write_only image2d_arra
             for (int t = 0; t < TAP_TEXELS; ++t)
                 vstore4(read_imagef(weights, kNearest, (int2)(c * TAP_TEXELS + t, firstOutput + m + k)), t, taps[k]);
 
-        // Every input row once, for all the outputs that see it.
 #pragma unroll
         for (int i = 0; i <= (ROWS - 1) * STRIDE + (KERNEL_H - 1) * DILATION; ++i) {
-            float line[4 * TEXELS];
+            float line[4 * TEXELS];  // an input row, read once for all the outputs that see it
             bool isRead = false;
 #pragma unroll
             for (int r = 0; r < ROWS; ++r) {
@@ -48,7 +47,8 @@ __kernel void convolve(__read_only image2d_array_t in, __write_only image2d_arra
                 if (reach < 0 || reach % DILATION || row >= KERNEL_H) continue;
                 if (!isRead) {
 #pragma unroll
-                    for (int t = 0; t < TEXELS; ++t) vstore4(READ(in, x * STRIDE + t, y * STRIDE + i, firstInput + c), t, line);
+                    for (int t = 0; t < TEXELS; ++t)
+                        vstore4(READ(in, x * STRIDE + t, y * STRIDE + i, firstInput + c), t, line);
                     isRead = true;
                 }
 #pragma unroll

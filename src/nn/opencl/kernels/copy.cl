@@ -9,8 +9,8 @@ __kernel void mcPlace(__read_only image2d_array_t in, __write_only image2d_array
 }
 
 // Each row of a, `width` long, and the same row of b behind it.
-__kernel void mcJoinRows(__read_only image2d_array_t a, __read_only image2d_array_t b,
-                         __write_only image2d_array_t out, int width, int4 size) {
+__kernel void mcJoinRows(__read_only image2d_array_t a, __read_only image2d_array_t b, __write_only image2d_array_t out,
+                         int width, int4 size) {
     SKIP_OUTSIDE(4, 1, 1)
     const int x = get_global_id(0), y = get_global_id(1), c = get_global_id(2);
     float values[4];

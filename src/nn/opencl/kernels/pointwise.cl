@@ -1,8 +1,8 @@
 // Convolution with a single tap, STRIDE apart. An item computes 4 columns of 4 output channels. weights has a row for
 // each output channel, with the weights of the group's input channels side by side.
 
-__kernel void convolve(__read_only image2d_array_t in, __write_only image2d_array_t out,
-                       __read_only image2d_t weights, __global const float* bias,
+__kernel void convolve(__read_only image2d_array_t in, __write_only image2d_array_t out, __read_only image2d_t weights,
+                       __global const float* bias,
 #ifdef RELU
                        __global const float* slopes, float most,
 #endif

@@ -13,8 +13,9 @@ __kernel void mcResizeBilinear(__read_only image2d_array_t in, __write_only imag
         const float column = scaleX * (4 * x + i);
         const int left = min(width - 1, (int)column), right = min(left + 1, width - 1);
         const float across = column - left;
-        values[i] = (1.f - down) * ((1.f - across) * columnAt(in, left, above, c) + across * columnAt(in, right, above, c)) +
-                    down * ((1.f - across) * columnAt(in, left, below, c) + across * columnAt(in, right, below, c));
+        values[i] =
+            (1.f - down) * ((1.f - across) * columnAt(in, left, above, c) + across * columnAt(in, right, above, c)) +
+            down * ((1.f - across) * columnAt(in, left, below, c) + across * columnAt(in, right, below, c));
     }
     WRITE(out, x, y, c, vload4(0, values));
 }
