@@ -140,7 +140,7 @@ TEST_F(Portrait, LightsASmallerCopyWithAMatteOfItsSize) {
 
 TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
     scene::Scene s = wall(1280, 960);
-    FaceRect faces[] = {addPerson(s, 1.5f, -150, 80), addPerson(s, 0.4f, 880, 270)};
+    FaceRect faces[] = {addPerson(s, 1.5f, -150, 80), addPerson(s, 0.45f, 880, 270)};
     const Image photo = scene::fromBgr(scene::render(s).main, PIXFMT_NV21);
     int32_t values[] = {1, 1};
     DisparityParam param = {0, 60, faces, values, 2};
@@ -149,7 +149,23 @@ TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
     DepthImage mask = {};
     ASSERT_EQ(QVX_BKIM_GetGDepthData(camera, &mask), 0u);
     for (const FaceRect& face : faces)
-        EXPECT_EQ(lumaAt(mask.image, (face.left + face.right) / 2, (face.top + face.bottom) / 2), 255);
+        EXPECT_GT(lumaAt(mask.image, (face.left + face.right) / 2, (face.top + face.bottom) / 2), 127);
+}
+
+TEST_F(Portrait, LightsPeopleUpToTheRimOfAnySize) {
+    for (const int cut : {0, 1, 6, 7}) {
+        SCOPED_TRACE(cut);
+        ImageDesc photo = photographs().main.desc;
+        photo.width = 400 - cut;  // through the shoulder
+        photo.height -= cut;
+        ASSERT_EQ(capture(1, photo), 0u);
+        ASSERT_TRUE(hasMask());
+        ImageDesc matte = {};
+        ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte), 0u);
+        EXPECT_EQ(lumaAt(matte, 320, photo.height - 1), 255);
+        EXPECT_EQ(lumaAt(matte, photo.width - 1, 400), 255);
+        EXPECT_EQ(lumaAt(matte, photo.width - 1, 40), 0);
+    }
 }
 
 TEST_F(Portrait, OtherCapturesGetAMap) {

@@ -2,6 +2,7 @@
 #include "portrait/mask_pipeline.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <new>
 #include <vector>
@@ -40,8 +41,8 @@ uint32_t fillNetInput(PortraitMaskContext& context, const ImageDesc& input, Imag
 }
 
 // The part of a picture of that size where the network saw people, with some room around them; in steps of 8 pixels, so
-// that its working size is exactly half. Those far smaller than others only count when the app names them. Empty when
-// that is nobody, or nearly the whole picture.
+// that its working size is exactly half. Those far smaller than others only count when the app names them. The whole
+// picture when that is nobody, or nearly all of it.
 cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size, const PortraitFaceInfo& faces) {
     const cv::Mat mask(netMask.height, netMask.width, CV_8UC1, netMask.plane[0], size_t(netMask.pitch[0]));
     cv::Mat seen = mask > 127;
@@ -72,45 +73,93 @@ cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size, const PortraitFaceInf
         if (i < named || p.area >= largest / 10)
             people |= cv::Rect({p.minX, p.minY}, cv::Point(p.maxX + 1, p.maxY + 1));
     }
-    if (people.empty()) return {};
+    const auto wholeSteps = [](int side) { return side < 8 ? side : side & ~7; };
+    const cv::Rect whole(0, 0, wholeSteps(size.width), wholeSteps(size.height));
+    if (people.empty()) return whole;
     const int left = scaled(people.x, size.width, seen.cols), right = scaled(people.br().x, size.width, seen.cols);
     const int top = scaled(people.y, size.height, seen.rows), bottom = scaled(people.br().y, size.height, seen.rows);
     const int room = std::max(right - left, bottom - top) / 7;
     const cv::Point from(std::max(left - room, 0) & ~7, std::max(top - room, 0) & ~7);
     const cv::Point to(std::min(right + room, size.width) & ~7, std::min(bottom + room, size.height) & ~7);
     const cv::Rect part(from, to);
-    return double(part.area()) > 0.9 * double(size.area()) ? cv::Rect() : part;
+    return part.empty() || double(part.area()) > 0.9 * double(size.area()) ? whole : part;
 }
 
-// People who are small in a photograph are smaller still in what the network sees. Shows it the part where it found
-// them once more, as large as it can take it. The rest is background.
-uint32_t lookCloser(PortraitMaskContext* context, const ImageDesc& photo, uint32_t orientationCode,
-                    const PortraitFaceInfo& faces) {
-    if (photo.format != PIXFMT_NV21) return QVX_OK;
-    const cv::Rect part = peopleIn(context->netMask, {photo.width, photo.height}, faces);
-    if (part.empty()) return QVX_OK;
-    ImageDesc view = photo;
+ImageDesc partOf(const ImageDesc& picture, const cv::Rect& part) {
+    ImageDesc view = picture;
     view.width = part.width;
     view.height = part.height;
-    view.plane[0] += int64_t(part.y) * photo.pitch[0] + part.x;
-    view.plane[1] += int64_t(part.y / 2) * photo.pitch[1] + part.x;
-    const int32_t width = context->workWidth, height = context->workHeight;
-    uint32_t status = runPersonNet(*context, view, orientationCode);
-    if (status != QVX_OK) return status;
+    const FormatGeometry& format = *formatGeometry(picture.format);
+    for (int p = 0; p < format.planes; ++p) {
+        const PlaneGeometry& g = format.plane[p];
+        view.plane[p] += int64_t(part.y >> g.shiftY) * picture.pitch[p] + (part.x >> g.shiftX) * g.bytes;
+    }
+    return view;
+}
 
-    LocalImage close(context->memory);
-    std::swap(close.desc, context->workMask);
-    if ((status = pmaskAllocImage(context->memory, width, height, PIXFMT_GRAY, &context->workMask))) return status;
-    const ImageDesc &from = close.desc, &to = context->workMask;
-    std::memset(to.plane[0], 255, size_t(to.pitch[0]) * size_t(height));
-    const int32_t x = std::min(part.x / 2, width - from.width), y = std::min(part.y / 2, height - from.height);
-    status = pmaskCopyPlane(from.plane[0], uint32_t(from.width), from.height, from.pitch[0], 1,
-                            to.plane[0] + int64_t(y) * to.pitch[0] + x, to.pitch[0]);
-    context->inputWidth = photo.width;
-    context->inputHeight = photo.height;
-    context->workWidth = width;
-    context->workHeight = height;
-    return status;
+// The steps of a run. They throw what fails.
+
+// Shows the network a picture and keeps the answer. seen becomes the picture as the network saw it, upright.
+void lookAt(PortraitMaskContext& context, const ImageDesc& picture, uint32_t orientationCode, ImageDesc& seen) {
+    if (picture.format != PIXFMT_NV21 && picture.format != PIXFMT_BGR24) check(QVX_BAD_ARGUMENT);
+    const int32_t side = context.runner->width;
+    context.netRan = false;
+    check(pmaskAllocImage(context.memory, side, side, PIXFMT_BGR24, &seen));
+    check(pmaskAllocImage(context.memory, side, side, PIXFMT_GRAY, &context.netMask));
+    check(fillNetInput(context, picture, seen));
+    check(runUpright(context.runner, seen, orientationCode, context.netMask));
+}
+
+// What the network misses in a picture, it often sees in the mirror image: takes the mean of both masks.
+void lookInTheMirror(PortraitMaskContext& context, uint32_t orientationCode, ImageDesc& seen) {
+    const auto mirror = [](ImageDesc& image, int type) {
+        cv::Mat pixels(image.height, image.width, type, image.plane[0], size_t(image.pitch[0]));
+        cv::flip(pixels, pixels, 1);
+    };
+    ImageDesc& mask = context.netMask;
+    ScratchMask mirrored(context.memory, mask.width, mask.height);
+    mirror(seen, CV_8UC3);
+    check(runUpright(context.runner, seen, 1, mirrored.desc));
+    mirror(mirrored.desc, CV_8UC1);
+    check(pmaskRotateImageDesc(nullptr, &mirrored.desc, &mirrored.desc, orientationCode, 1));
+    check(combineMasks(nullptr, &mask, &mirrored.desc, &mask,
+                       [](uint8_t a, uint8_t b, uint8_t) { return uint8_t((a + b + 1) / 2); }));
+}
+
+// Says which picture the next working mask and guide belong to.
+void setSizes(PortraitMaskContext& context, const ImageDesc& picture) {
+    context.inputWidth = picture.width;
+    context.inputHeight = picture.height;
+    context.workWidth = picture.width >> context.scaleShift & ~3;
+    context.workHeight = picture.height >> context.scaleShift & ~3;
+}
+
+// Brings what the network saw to the working size.
+void makeWorkMask(PortraitMaskContext& context) {
+    ParallelEngine* pool = context.pool.get();
+    check(pmaskAllocImage(context.memory, context.workWidth, context.workHeight, PIXFMT_GRAY, &context.workMask));
+    check(pmaskResizeImage(context.memory, pool, &context.netMask, &context.workMask));
+    // Cleared in the dark and the bright, and inverted. The refinement multiplies two masks of the person, both made of
+    // this one: only of its root does that leave the edge where the network saw it.
+    uint8_t inverted[256];
+    for (int v = 0; v < 256; ++v) inverted[v] = uint8_t(255 - std::lround(std::sqrt(255.0 * pmaskSCurveTable[v])));
+    check(pmaskApplyLutParallel(pool, &context.workMask, inverted, nullptr));
+    context.netRan = true;
+}
+
+// Around the part whose mask is there, all is background. But people may stand in the last columns and rows, fewer than
+// 8, that no part reaches: those are like the ones before them.
+void completeMask(const ImageDesc& mask, const cv::Rect& part) {
+    cv::Mat all(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+    const int right = part.br().x, bottom = part.br().y;
+    all.rowRange(0, part.y) = 0;
+    all.rowRange(bottom, all.rows) = 0;
+    for (int y = part.y; y < bottom; ++y) {
+        uint8_t* row = all.ptr(y);
+        std::memset(row, 0, size_t(part.x));
+        std::memset(row + right, right + 8 > all.cols ? row[right - 1] : 0, size_t(all.cols - right));
+    }
+    for (int y = bottom; y < all.rows && bottom + 8 > all.rows; ++y) all.row(bottom - 1).copyTo(all.row(y));
 }
 
 }  // namespace
@@ -156,32 +205,13 @@ uint32_t pmaskCreateNet(PortraitMaskContext* context, const PortraitNetParam* pa
 }
 
 uint32_t runPersonNet(PortraitMaskContext& context, const ImageDesc& photo, uint32_t orientationCode) {
-    if (photo.format != PIXFMT_NV21 && photo.format != PIXFMT_BGR24) return QVX_BAD_ARGUMENT;
     return steps([&] {
-        const MHandle memory = context.memory;
-        ParallelEngine* pool = context.pool.get();
-        context.netRan = false;
-        context.inputWidth = photo.width;
-        context.inputHeight = photo.height;
         context.inputFormat = photo.format;
         context.orientationCode = orientationCode;
-        context.workWidth = photo.width >> context.scaleShift & ~3;
-        context.workHeight = photo.height >> context.scaleShift & ~3;
-        check(pmaskAllocImage(memory, context.workWidth, context.workHeight, PIXFMT_GRAY, &context.workMask));
-
-        const int32_t side = context.runner->width;
-        LocalImage seen(memory);
-        check(pmaskAllocImage(memory, side, side, PIXFMT_BGR24, &seen.desc));
-        check(pmaskAllocImage(memory, side, side, PIXFMT_GRAY, &context.netMask));
-        check(fillNetInput(context, photo, seen.desc));
-        check(runUpright(context.runner, seen.desc, orientationCode, context.netMask));
-
-        // At the working size: cleared in the dark and the bright, and inverted.
-        check(pmaskResizeImage(memory, pool, &context.netMask, &context.workMask));
-        uint8_t inverted[256];
-        for (int v = 0; v < 256; ++v) inverted[v] = uint8_t(255 - pmaskSCurveTable[v]);
-        check(pmaskApplyLutParallel(pool, &context.workMask, inverted, nullptr));
-        context.netRan = true;
+        setSizes(context, photo);
+        LocalImage seen(context.memory);
+        lookAt(context, photo, orientationCode, seen.desc);
+        makeWorkMask(context);
     });
 }
 
@@ -217,18 +247,29 @@ uint32_t refineMask(PortraitMaskContext& context, ImageDesc* mask) {
 uint32_t findPerson(PortraitMask& context, const ImageDesc& photo, uint32_t orientationCode,
                     const PortraitFaceInfo& faces, ImageDesc* mask) {
     if (faces.faceCount > kMostFaces) return QVX_BAD_ARGUMENT;
-    const PortraitNetParam net = {kPhotoPersonNet, loadPhotoPersonNet};
-    uint32_t status = QVX_OK;
-    if (!context) {
-        PortraitMaskContext* made = nullptr;
-        status = pmaskCreate(nullptr, &made);
-        context.reset(made);
-        if (status == QVX_OK) status = pmaskCreateNet(made, &net, nullptr);
-    }
-    if (status == QVX_OK) status = runPersonNet(*context, photo, orientationCode);
-    if (status == QVX_OK) status = lookCloser(context.get(), photo, orientationCode, faces);
-    if (status == QVX_OK) status = pmaskSetGuideImage(context.get(), &photo);
-    if (status == QVX_OK) status = refineMask(*context, mask);
+    const uint32_t status = steps([&] {
+        if (!context) {
+            const PortraitNetParam net = {kPhotoPersonNet, loadPhotoPersonNet};
+            PortraitMaskContext* made = nullptr;
+            check(pmaskCreate(nullptr, &made));
+            context.reset(made);
+            check(pmaskCreateNet(made, &net, nullptr));
+        }
+        LocalImage seen(context->memory);
+        lookAt(*context, photo, orientationCode, seen.desc);
+        // People who are small in a photograph are smaller still in what the network sees. So it sees the part where it
+        // found them once more, as large as it can take it, and only that part is refined.
+        const cv::Rect part = peopleIn(context->netMask, {photo.width, photo.height}, faces);
+        const ImageDesc view = partOf(photo, part);
+        ImageDesc viewMask = partOf(*mask, part);
+        if (view.width < photo.width || view.height < photo.height) lookAt(*context, view, orientationCode, seen.desc);
+        lookInTheMirror(*context, orientationCode, seen.desc);
+        setSizes(*context, view);
+        makeWorkMask(*context);
+        check(pmaskSetGuideImage(context.get(), &view));
+        check(refineMask(*context, &viewMask));
+        completeMask(*mask, part);
+    });
     if (status != QVX_OK) context.reset();
     return status;
 }
