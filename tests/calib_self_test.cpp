@@ -23,8 +23,10 @@ cv::Mat gray(const cv::Mat& bgr) {
     return out;
 }
 
-Pair wall(float far, float near) {
-    const scene::Capture capture = scene::render(scene::wallAndSquare(kWidth, kHeight, far, near));
+Pair wall(float far, float near, float wallTexture = 45) {
+    scene::Scene scene = scene::wallAndSquare(kWidth, kHeight, far, near);
+    scene.shapes[0].texture = wallTexture;
+    const scene::Capture capture = scene::render(scene);
     return {gray(capture.main), gray(capture.aux)};
 }
 
@@ -95,6 +97,17 @@ TEST(SelfCalibration, ReportsTheRangeAndIgnoresTheNumberOfWorkers) {
         EXPECT_EQ(std::memcmp(args.matchesOut, first.matchesOut, args.matchCount * sizeof(SelfCalibMatch)), 0);
         EXPECT_EQ(std::memcmp(args.H2, first.H2, sizeof args.H2), 0);
     }
+}
+
+// The views must not fit at the most contrasty thing alone.
+TEST(SelfCalibration, GoesByFaintSurroundingsToo) {
+    Pair pair = wall(10, 25, 15);
+    const cv::Matx23d moved = cv::getRotationMatrix2D({kWidth / 2.f, kHeight / 2.f}, 0.5, 1);
+    cv::warpAffine(pair.second, pair.second, moved, pair.second.size(), cv::INTER_CUBIC, cv::BORDER_REFLECT_101);
+    SelfCalibArgs args;
+    ASSERT_EQ(run(pair, args), 0u);
+    EXPECT_LT(rowError(args, 10, moved), 0.3);
+    EXPECT_NEAR(args.minDisparity, 10, 3);
 }
 
 // Strips of another scene: most points are followed to a wrong place.

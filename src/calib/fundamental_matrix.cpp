@@ -134,13 +134,14 @@ std::vector<int32_t> findMatchesOnRows(const std::vector<SelfCalibMatch>& matche
     };
     int most = 0;
     Eigen::Vector3f best(0, 1, 0);  // level
-    for (int it = 0; it < kRansacMaxIterations; ++it) {
+    // Of each sample of eight, eight threes: where one match in eight is right, a clean one is still likely to be met.
+    for (int trial = 0; trial < kRansacMaxIterations * kSample; ++trial) {
         int32_t sample[kSample];
-        drawSample(it, n, sample);
+        drawSample(trial / kSample, n, sample);
         Eigen::Matrix3d points;
         Eigen::Vector3d rows;
         for (int k = 0; k < 3; ++k) {
-            const SelfCalibMatch& match = matches[sample[3 * k]];
+            const SelfCalibMatch& match = matches[sample[(trial + 3 * k) % kSample]];
             points.row(k) << match.x1, match.y1, 1;
             rows[k] = match.y2;
         }

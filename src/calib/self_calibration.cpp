@@ -17,7 +17,9 @@
 
 namespace {
 
-constexpr CornerDetectParams kCornerParams = {250, 0.004, 15.0, 3, true, 0.04};
+// Strengths grow with the fourth power of the contrast: corners count down to about a seventh of the strongest one's.
+// With only the most contrasty thing to go by, the views would fit there alone, and the rest would get any depth.
+constexpr CornerDetectParams kCornerParams = {250, 0.0005, 15.0, 3, true, 0.04};
 constexpr int kQuadrants = 4;
 constexpr int kBorder = 10;  // corners nearer to the edge are not followed
 constexpr int kGrid = 6, kPerCell = 20;
