@@ -167,7 +167,7 @@ typedef struct DisparityParam {
                             Where they do so on the sensors: 0 for pictures as the sensors deliver
                             them, 90 or 270 for upright ones from a phone held in portrait.
                             The opposite angle exchanges near and far; the other two are answered with
-                            QVX_NOT_READY, or with a useless map when little is near */
+                            QVX_NOT_READY, but for square pictures, whose turn nobody sees */
     float viewAngle;     /* of the main camera, degrees; 0 takes the last one given (60 at first),
                             which is written back here */
     FaceRect* faces;     /* in main-image pixels; may be null. They help to keep people in one piece; a

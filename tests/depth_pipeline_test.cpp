@@ -95,6 +95,30 @@ TEST(DepthPipeline, TurnsVerticalCamerasToo) {
     }
 }
 
+// Cameras that lie askew are turned; an angle that would leave them one above the other is refused, also where all is
+// so far away that the views match.
+TEST(DepthPipeline, BringsTheCamerasSideBySideOrRefuses) {
+    const scene::Capture capture = scene::render(scene::wallAndSquare(1008, 756, 10, 60));
+    const Pair distant(scene::wallAndSquare(1008, 756, 0, 1));
+    for (double skew : {0.0, 10.0, -20.0}) {  // clockwise
+        SCOPED_TRACE(skew);
+        cv::Mat views[] = {capture.main.clone(), capture.aux.clone()};
+        for (cv::Mat& view : views)
+            cv::warpAffine(view, view, cv::getRotationMatrix2D({504, 378}, -skew, 1), view.size(), cv::INTER_CUBIC,
+                           cv::BORDER_REFLECT_101);
+        const scene::Image main = scene::fromBgr(views[0], PIXFMT_NV21), aux = scene::fromBgr(views[1], PIXFMT_NV21);
+        Camera camera(1008, 756, 504, 378);
+        CaliRecord record = camera.engine->camera.caliRecord;
+        record.translation[0] = static_cast<float>(-10 * std::cos(skew * CV_PI / 180));
+        record.translation[1] = static_cast<float>(-10 * std::sin(skew * CV_PI / 180));
+        caliSetCalibration(&camera.engine->camera, record);
+        ASSERT_EQ(camera.take(main, aux), 0u);
+        const int difference = camera.depthAt(0.1f, 0.5f) - camera.depthAt(0.5f, 0.5f);
+        EXPECT_NEAR(difference, 25 * 255 / camera.engine->capture.disparityRange, 5);
+        for (int wrong : {90, 270}) EXPECT_EQ(camera.take(distant.main, distant.aux, wrong), unsigned(QVX_NOT_READY));
+    }
+}
+
 // The two cameras see a distant point where the calibration says, also in pictures that the app has turned or cut.
 TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
     const cv::Size full(800, 600), wide(800, 450), square(600, 600);
@@ -103,9 +127,10 @@ TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
         int turn, orientation;  // clockwise
         cv::Size main, aux;     // before the turn
         CameraImageInfo told;
-    } cases[] = {{0, 0, full, full, sensors},       {90, 270, full, full, sensors}, {270, 90, full, full, upright},
-                 {90, 260, full, full, sensors},    {0, 0, wide, full, sensors},    {270, 90, wide, square, sensors},
-                 {90, 270, square, square, sensors}};
+    } cases[] = {
+        {0, 0, full, full, sensors},        {90, 270, full, full, sensors},  {270, 90, full, full, upright},
+        {90, 260, full, full, sensors},     {0, 0, wide, full, sensors},     {270, 90, wide, square, sensors},
+        {90, 270, square, square, sensors}, {180, 180, full, full, sensors}, {180, 180, square, full, sensors}};
     Camera camera(full.width, full.height);
     CaliRecord record = camera.engine->camera.caliRecord;
     const float rotation[] = {0.02f, -0.04f, 0.01f};
@@ -116,7 +141,7 @@ TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
     cv::Mat secondX, secondY;  // for each pixel of the first sensor's picture, from the first case
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.turn << " " << c.orientation << " " << c.main << " " << c.aux);
-        auto turned = [&](cv::Size s) { return c.turn ? cv::Size(s.height, s.width) : s; };
+        auto turned = [&](cv::Size s) { return c.turn % 180 ? cv::Size(s.height, s.width) : s; };
         const cv::Size main = turned(c.main), aux = turned(c.aux);
         caliFitToPictures(&camera.engine->camera, c.told, main, aux);
         ASSERT_EQ((c.orientation % 90 ? dispRectifySetupB : dispRectifySetupA)(
@@ -127,6 +152,7 @@ TEST(DepthPipeline, AppliesTheCalibrationToTurnedAndCutPictures) {
         auto onSensor = [&](const cv::Mat* map, cv::Point at, cv::Size cut) {
             const cv::Point2f p(map[0].at<float>(at), map[1].at<float>(at)), corner = cv::Point(full - cut) / 2;
             if (c.turn == 90) return cv::Point2f(p.y, cut.height - p.x) + corner;
+            if (c.turn == 180) return cv::Point2f(cut.width - p.x, cut.height - p.y) + corner;
             return (c.turn ? cv::Point2f(cut.width - p.y, p.x) : p) + corner;
         };
         for (cv::Point at : {cv::Point(200, 200), {400, 200}, {300, 400}}) {

@@ -18,6 +18,21 @@ cv::Size shownPart(cv::Size full, cv::Size picture) {
     return {std::min(full.width, cvRound(full.height * shape)), std::min(full.height, cvRound(full.width / shape))};
 }
 
+// The calibration of pictures that were turned clockwise by a quarter.
+CaliRecord turnedByAQuarter(CaliRecord r) {
+    auto turn = [](float& fx, float& fy, float& cx, float& cy, float& packedWidth, float& packedHeight) {
+        std::swap(fx, fy), std::swap(cx, cy), std::swap(packedWidth, packedHeight);
+        cx = static_cast<float>(packedSize(packedWidth)) - cx;
+    };
+    turn(r.fxMain, r.fyMain, r.cxMain, r.cyMain, r.packedWidthMain, r.packedHeightMain);
+    turn(r.fxAux, r.fyAux, r.cxAux, r.cyAux, r.packedWidthAux, r.packedHeightAux);
+    for (float* vector : {r.rotation, r.translation}) {
+        std::swap(vector[0], vector[1]);
+        vector[0] *= -1;
+    }
+    return r;
+}
+
 }  // namespace
 
 void caliSetCalibration(CameraSetup* camera, const CaliRecord& record) {
@@ -34,27 +49,22 @@ void caliSetDistortion(CameraSetup* camera, const float* main, const float* aux)
     ++camera->calibrationStamp;
 }
 
-CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation) {
-    const int64_t lying = packedSize(record.packedWidthMain) - packedSize(record.packedHeightMain);
-    const double angle = orientation * CV_PI / 180, x = record.translation[0], y = record.translation[1];
-    const double across = x * std::cos(angle) - y * std::sin(angle), down = x * std::sin(angle) + y * std::cos(angle);
-    if (lying == 0 || lying * (main.width - main.height) > 0 || std::abs(down) <= std::abs(across)) return record;
+cv::Point2d caliAuxPlace(const CaliRecord& record, int32_t orientation) {
+    const double angle = orientation * CV_PI / 180, x = -record.translation[0], y = -record.translation[1];
+    return {x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle)};
+}
 
+CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation, bool tellsSides) {
+    const cv::Point2d aux = caliAuxPlace(record, orientation);
+    const int64_t lying = packedSize(record.packedWidthMain) - packedSize(record.packedHeightMain);
+    const int64_t sameShape = lying * (main.width - main.height);  // a square, with 0, can be turned or not
+    int quarters = 0;  // clockwise, by which the app has turned its pictures
+    if (std::abs(aux.y) > std::abs(aux.x))
+        quarters = sameShape > 0 ? 0 : aux.y < 0 ? 1 : 3;
+    else if (tellsSides && aux.x < 0 && sameShape >= 0)
+        quarters = 2;
     CaliRecord out = record;
-    const bool clockwise = down > 0;
-    auto turn = [&](float& fx, float& fy, float& cx, float& cy, float& packedWidth, float& packedHeight) {
-        std::swap(fx, fy), std::swap(cx, cy), std::swap(packedWidth, packedHeight);
-        if (clockwise)
-            cx = static_cast<float>(packedSize(packedWidth)) - cx;
-        else
-            cy = static_cast<float>(packedSize(packedHeight)) - cy;
-    };
-    turn(out.fxMain, out.fyMain, out.cxMain, out.cyMain, out.packedWidthMain, out.packedHeightMain);
-    turn(out.fxAux, out.fyAux, out.cxAux, out.cyAux, out.packedWidthAux, out.packedHeightAux);
-    for (float* vector : {out.rotation, out.translation}) {
-        std::swap(vector[0], vector[1]);
-        vector[clockwise ? 0 : 1] *= -1;
-    }
+    while (quarters-- > 0) out = turnedByAQuarter(out);
     return out;
 }
 

@@ -11,6 +11,9 @@ namespace {
 
 enum { kNoPipeline, kPipelineA, kPipelineB };
 
+constexpr double kMostSkew = 0.05;          // of the cameras' distance: the rows of near things part then
+constexpr double kSmallestBaseline = 0.05;  // in the calibration's unit: less says nothing
+
 // The size that the camera's settings ask for counts for pictures of its shape, to within a row, that are no smaller:
 // maps scale both axes alike.
 cv::Size workingSize(const RefocusEngine& e, int32_t mainWidth, int32_t mainHeight) {
@@ -21,10 +24,15 @@ cv::Size workingSize(const RefocusEngine& e, int32_t mainWidth, int32_t mainHeig
                 : dispDeriveWorkingSize(e.depthSettings.sizeClass, mainWidth, mainHeight);
 }
 
+// That of pictures turned as the app hands them in.
+CaliRecord turnedRecord(const CameraSetup& camera, cv::Size main, int32_t orientation) {
+    constexpr bool kTellsSides = true;
+    return caliTurnedRecord(camera.caliRecord, main, orientation, kTellsSides);
+}
+
 // The calibration as it applies to the pictures of a capture.
 RectifyCalib adaptedCalibration(const CameraSetup& camera, const RectMapKey& key) {
-    const cv::Size main(key.mainWidth, key.mainHeight);
-    RectifyCalib calib = caliRectifyFromRecord(caliTurnedRecord(camera.caliRecord, main, key.orientation));
+    RectifyCalib calib = caliRectifyFromRecord(turnedRecord(camera, {key.mainWidth, key.mainHeight}, key.orientation));
     if (!camera.rectifyParamsSet) return calib;
     RectifyParams params = camera.rectifyParams;
     params.mainScale = static_cast<float>(key.mainWidth) / static_cast<float>(params.mainCamWidth);
@@ -60,6 +68,12 @@ cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height)
     int32_t divisor = 1;
     while (std::max(width, height) / divisor > limit) ++divisor;
     return {width / divisor & ~1, height / divisor & ~1};
+}
+
+bool dispIsLevel(const CameraSetup& camera, cv::Size main, int32_t orientation) {
+    if (!isRightAngle(orientation)) return false;
+    const cv::Point2d aux = caliAuxPlace(turnedRecord(camera, main, orientation), orientation);
+    return std::abs(aux.y) <= std::max(kMostSkew * std::abs(aux.x), kSmallestBaseline);
 }
 
 uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,

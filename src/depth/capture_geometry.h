@@ -3,9 +3,15 @@
 
 #include "still/refocus_engine.h"
 
-// Set the engine's working size for pictures of these sizes and make its maps for captures held at a right angle (A)
-// or at any other one (B), unless it has them. QVX_BAD_ARGUMENT without a calibration or for too small pictures;
-// QVX_NO_MEMORY; QVX_NOT_READY when the orientation (B) doesn't bring the baseline close to a right angle.
+inline bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
+
+// Level captures keep their geometry (set-up A): their orientation is a right angle, and brings the cameras side by
+// side as far as the calibration knows. Others (B) are turned until they lie so.
+bool dispIsLevel(const CameraSetup& camera, cv::Size main, int32_t orientation);
+
+// Set the engine's working size for pictures of these sizes and make its maps for level captures (A) or for all others
+// (B), unless it has them. QVX_BAD_ARGUMENT without a calibration or for too small pictures; QVX_NO_MEMORY;
+// QVX_NOT_READY when the orientation (B) leaves the cameras far from side by side.
 uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight, int32_t orientation);
 uint32_t dispRectifySetupB(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,

@@ -49,7 +49,8 @@ private:
 class DepthRun {
 public:
     DepthRun(RefocusEngine* engine, const ImageDesc& main, const ImageDesc& aux, const DisparityRequest& request)
-        : e(*engine), main(main), aux(aux), request(request), tilted(!isRightAngle(request.orientation)) {}
+        : e(*engine), main(main), aux(aux), request(request),
+          tilted(!dispIsLevel(engine->camera, {main.width, main.height}, request.orientation)) {}
     ~DepthRun() {
         finding.wait();
         if (subject.taskId >= 0) dispFinishMaskNet(pool, &subject, {}, nullptr);
@@ -203,7 +204,7 @@ private:
     ParallelEngine* const pool = e.poolWide.get();
     const ImageDesc &main, &aux;
     const DisparityRequest& request;
-    const bool tilted;  // not held at a right angle: the maps tell how to turn it, and leave parts of the views empty
+    const bool tilted;  // not level: the maps tell how to turn it, and leave parts of the views empty
     MaskNetTask subject;
     bool searching = false;  // for the subject
 

@@ -26,9 +26,6 @@ struct DisparityRequest {
     BoxList faces, extra, detected;
 };
 
-// Captures held at a right angle keep their geometry; others are turned until the cameras lie side by side.
-inline bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
-
 // Works out the map for a capture. The engine must be QVX_FULL and calibrated. The images are both NV21 or both NV12.
 // With a face in the picture and a network in the engine, the subject is searched for and kept in one piece; if that
 // fails, the capture is treated as one without faces. The engine keeps the face list all the same.

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "depth/capture_geometry.h"
+
 uint32_t dispRunUncalibrated(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
                              const DisparityRequest* request) {
     if (!engine || !main || !aux || !request || !isRightAngle(request->orientation)) return QVX_BAD_ARGUMENT;
@@ -12,7 +14,9 @@ uint32_t dispRunUncalibrated(RefocusEngine* engine, const ImageDesc* main, const
         return static_cast<float>(std::max(picture.width, picture.height)) / (2 * std::tan(halfAngle));
     };
     CaliRecord level = {};
-    level.translation[0] = -10;  // only the direction counts
+    const double angle = request->orientation * CV_PI / 180;
+    level.translation[0] = static_cast<float>(-10 * std::cos(angle));  // only the direction counts
+    level.translation[1] = static_cast<float>(10 * std::sin(angle));
     level.fxMain = level.fyMain = focal(*main);
     level.fxAux = level.fyAux = focal(*aux);
     level.cxMain = main->width * 0.5f, level.cyMain = main->height * 0.5f;
