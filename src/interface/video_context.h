@@ -9,7 +9,8 @@
 
 struct VideoContext {
     std::unique_ptr<VideoEngine> engine;          // always there
-    std::unique_ptr<FocusDistContext> focusDist;  // null until a calibration, or without memory
+    std::unique_ptr<FocusDistContext> focusDist;  // null until the first frame pair, or without memory
+    uint32_t focusDistStamp = 0;                  // the engine's calibrationStamp that it was made for
     uint32_t initMode = 0;
 
     // Set by the app.

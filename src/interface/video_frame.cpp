@@ -1,4 +1,6 @@
 // The frame call: drives the engine and tells the app what would make the picture better.
+#include <cstring>
+
 #include "calib/rectify_calib.h"
 #include "interface/video_context.h"
 #include "platform/image_desc.h"
@@ -7,7 +9,7 @@
 
 namespace {
 
-constexpr int kRestartPeriod = 30;  // frames, while depth is frozen
+constexpr int kRestartPeriod = 30;  // frames
 constexpr int kSteadyFrames = 12;   // in a row, before a report changes
 
 // Distances of the focus point, in the estimate's unit, from which on the person should come closer.
@@ -36,9 +38,11 @@ void setFaces(VideoContext& context, const VideoParam& param) {
     bkvdSetFaces(context.engine.get(), &list);
 }
 
-// Depth starts afresh when the app begins to ask for it, after one and two seconds, and now and then while it's frozen.
+// Depth starts afresh when the app begins to ask for it, after a second, and every two seconds: only then does it look
+// for what has come nearer than all before. While it's frozen, also now and then.
 void restartWhenDue(VideoContext& context, bool refresh) {
-    bool due = context.frameCount == 29 || context.frameCount == 59;
+    const uint32_t frame = context.frameCount + 1;
+    bool due = frame == kRestartPeriod || frame % (2 * kRestartPeriod) == 0;
     due |= refresh ? !context.refreshing : context.frozenFrames >= kRestartPeriod;
     context.refreshing = refresh;
     if (!refresh) ++context.frozenFrames;
@@ -46,6 +50,24 @@ void restartWhenDue(VideoContext& context, bool refresh) {
         bkvdRequestRestart(context.engine.get());
         context.frozenFrames = 0;
     }
+}
+
+// The distance is measured with the calibration that depth gets, since frames may be turned, or cut out of the cameras'
+// images. Without memory for it, frames are refocused all the same.
+void fitFocusDistance(VideoContext& context, const ImageDesc& main) {
+    const CameraSetup& camera = context.engine->camera;
+    if (context.focusDist && context.focusDistStamp == camera.calibrationStamp) return;
+    const RectifyCalib calib = caliRectifyFromRecord(
+        caliTurnedRecord(camera.caliRecord, {main.width, main.height}, context.engine->imageDegree));
+    float values[32];
+    static_assert(sizeof calib >= sizeof values, "the values stand in their order");
+    std::memcpy(values, &calib, sizeof values);
+    context.focusDist.reset();
+    if (bkvdDistCreate(&context.focusDist, values) != QVX_OK) return;
+    const RectifyParams& shown = camera.rectifyParams;
+    const CameraImageInfo sizes = {shown.mainCamWidth, shown.mainCamHeight, shown.auxCamWidth, shown.auxCamHeight};
+    bkvdDistSetCameraInfo(context.focusDist.get(), sizes);
+    context.focusDistStamp = camera.calibrationStamp;
 }
 
 // Where the second view comes less often than the main one, the last distance holds until the next; but not for good.
@@ -96,9 +118,11 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
     if (!handle->calibValid) return QVX_NOT_READY;
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
-        if (aux)
+        if (aux) {
             caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux), {main->width, main->height},
                               {aux->width, aux->height});
+            fitFocusDistance(*handle, *main);
+        }
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;

@@ -1,32 +1,8 @@
 // The life of a video handle and its settings.
-#include <algorithm>
-#include <cstring>
-
 #include "calib/calibration_data.h"
-#include "calib/rectify_calib.h"
 #include "interface/video_context.h"
 #include "platform/large_memory.h"
 #include "platform/status.h"
-
-namespace {
-
-constexpr int kDistValues = 32;
-
-// The first 32 values of the calibration data. Older layouts don't have them, but the record holds the same.
-void focusDistanceValues(const CaliData& data, const CaliRecord& record, float values[kDistValues]) {
-    const RectifyCalib calib = caliRectifyFromRecord(record);
-    static_assert(sizeof calib >= kDistValues * sizeof(float), "the values stand in their order");
-    std::memcpy(values, &calib, kDistValues * sizeof(float));
-    double given[kDistValues] = {};
-    if (caliReadBlobDoubles(data.data, static_cast<int32_t>(data.size), given, kDistValues) == QVX_OK)
-        std::transform(given, given + kDistValues, values, [](double v) { return static_cast<float>(v); });
-}
-
-bool hasCameraSizes(const VideoContext& context) {
-    return context.cameraInfo.mainWidth != 0 && context.cameraInfo.mainHeight != 0;
-}
-
-}  // namespace
 
 uint32_t QVX_BKVD_Init(VideoContext** handle, uint32_t mode) {
     if (!handle) return QVX_BAD_ARGUMENT;
@@ -65,7 +41,6 @@ uint32_t QVX_BKVD_GetDefaultParam(VideoParam* param) {
 uint32_t QVX_BKVD_SetCameraImageInfo(VideoContext* handle, const CameraImageInfo* info) {
     if (!handle || !info) return QVX_BAD_ARGUMENT;
     handle->cameraInfo = *info;
-    if (handle->focusDist) bkvdDistSetCameraInfo(handle->focusDist.get(), *info);
     return QVX_OK;
 }
 
@@ -73,15 +48,8 @@ uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data) {
     if (!handle || !data) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
         const uint32_t status = caliReadBlob(data, &handle->caliRecord, 0, nullptr, &handle->calibValid);
-        if (status != QVX_OK) return status;
-        caliSetCalibration(&handle->engine->camera, handle->caliRecord);
-        // Without memory for it, frames are refocused all the same.
-        float values[kDistValues];
-        focusDistanceValues(*data, handle->caliRecord, values);
-        handle->focusDist.reset();
-        if (bkvdDistCreate(&handle->focusDist, values) == QVX_OK && hasCameraSizes(*handle))
-            bkvdDistSetCameraInfo(handle->focusDist.get(), handle->cameraInfo);
-        return QVX_OK;
+        if (status == QVX_OK) caliSetCalibration(&handle->engine->camera, handle->caliRecord);
+        return status;
     });
 }
 
