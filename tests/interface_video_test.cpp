@@ -16,6 +16,12 @@ namespace {
 
 void waitForDepth() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
 
+// So that the next frame finds the depth of the one before.
+void finishDepth(const TestVideo& video) {
+    while (!video.handle->engine->jobDone) waitForDepth();
+    kxDepthWaitForJob(video.handle->engine->estimator.get());
+}
+
 bool copied(const ImageDesc& from, const ImageDesc& to) {
     for (int y = 0; y < from.height; ++y)
         if (std::memcmp(from.plane[0] + y * from.pitch[0], to.plane[0] + y * to.pitch[0], from.width)) return false;
@@ -148,6 +154,30 @@ TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
     EXPECT_FALSE(reports(noFace, kFew, 1, 480, 12, 12, 60, 30));
 }
 
+// Where the sensors lie and the app turns their pictures upright, things move down the columns from view to view.
+TEST(VideoReport, UprightFramesAreAsFarAwayAsLevelOnes) {
+    constexpr int kWidth = 640, kHeight = 480;
+    const scene::Capture capture = scene::render(scene::wallAndSquare(kWidth, kHeight, 0, 6));
+    auto distance = [&](int degree) {
+        auto turned = [degree](const cv::Mat& view) {
+            cv::Mat picture = view;
+            if (degree == 90) cv::rotate(view, picture, cv::ROTATE_90_COUNTERCLOCKWISE);
+            if (degree == 270) cv::rotate(view, picture, cv::ROTATE_90_CLOCKWISE);
+            return scene::fromBgr(picture, PIXFMT_NV21);
+        };
+        const scene::Image main = turned(capture.main), aux = turned(capture.aux);
+        TestVideo video(0, kWidth, kHeight);
+        EXPECT_EQ(video.calibrate() | QVX_BKVD_SetImageDegree(video.handle, degree), 0u);
+        video.param.focusX = main.desc.width / 2;
+        video.param.focusY = main.desc.height / 2;
+        scene::Image result(PIXFMT_NV21, main.desc.width, main.desc.height);
+        EXPECT_EQ(QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &video.param), 0u);
+        return video.handle->distance;
+    };
+    const int level = distance(0);
+    for (int degree : {90, 270}) EXPECT_NEAR(distance(degree), level, 0.2 * level) << degree;
+}
+
 // The second camera may have rows of its own length, and half the rate.
 TEST(VideoReport, HintsDontFlicker) {
     constexpr int kWidth = 640, kHeight = 320;
@@ -191,7 +221,7 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
     auto luma = [](const scene::Image& image) {
         return cv::Mat(kHeight, kWidth, CV_8U, image.desc.plane[0], size_t(image.desc.pitch[0]));
     };
-    // The largest change of the picture from one frame to the next. Each frame finds the depth of the one before.
+    // The largest change of the picture from one frame to the next.
     auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
         double largest = 0;
         while (count-- > 0) {
@@ -199,8 +229,7 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
             const cv::Mat last = luma(video.result).clone();
             EXPECT_EQ(video.frame(view.desc, &second.desc), 0u);
             largest = std::max(largest, cv::norm(last, luma(video.result), cv::NORM_L1) / double(last.total()));
-            while (!video.handle->engine->jobDone) waitForDepth();
-            kxDepthWaitForJob(video.handle->engine->estimator.get());
+            finishDepth(video);
         }
         return largest;
     };
@@ -224,6 +253,30 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
     EXPECT_LT(blur(video.main(), kLeft), 1);
 }
 
+// Somebody steps before the camera when the film has run for a while.
+TEST(VideoFilm, WhatComesNearLaterGetsItsDepth) {
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    const scene::Capture near = scene::render(scene::wallAndSquare(TestVideo::kWidth, TestVideo::kHeight, 4, 44));
+    const scene::Image main = scene::fromBgr(near.main, PIXFMT_NV21), aux = scene::fromBgr(near.aux, PIXFMT_NV21);
+    auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
+        while (count-- > 0) {
+            video.frame(view.desc, &second.desc);
+            finishDepth(video);
+        }
+    };
+    auto blur = [&](const cv::Rect& part) {
+        auto luma = [](const ImageDesc& d) {
+            return cv::Mat(d.height, d.width, CV_8U, d.plane[0], size_t(d.pitch[0]));
+        };
+        return cv::norm(luma(main.desc)(part), luma(video.result.desc)(part), cv::NORM_L1) / part.area();
+    };
+    frames(65, video.main(), video.aux());
+    frames(90, main, aux);
+    EXPECT_GT(blur({20, 20, 60, 230}), 5) << "the wall";
+    EXPECT_LT(blur({200, 110, 80, 50}), 1) << "the square";
+}
+
 // A finger lies on the second lens when the depth is measured afresh, and the scene is another one by then.
 TEST(VideoFilm, WithoutDepthTheBlurOfTheLastSceneFades) {
     constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
@@ -235,13 +288,41 @@ TEST(VideoFilm, WithoutDepthTheBlurOfTheLastSceneFades) {
     auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
         while (count-- > 0) {
             video.frame(view.desc, &second.desc);
-            while (!video.handle->engine->jobDone) waitForDepth();
+            finishDepth(video);
         }
     };
     frames(28, video.main(), video.aux());
     EXPECT_FALSE(copied(video.main().desc, video.result.desc));
     frames(45, other, finger);
     EXPECT_TRUE(copied(other.desc, video.result.desc));
+}
+
+// The depth map is some frames old, but the app's focus point has followed the subject since.
+TEST(VideoFilm, ASubjectThatAPanMovesStaysSharp) {
+    constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight, kWide = 720, kStep = 8, kStill = 36;
+    const scene::Capture street = scene::render(scene::wallAndSquare(kWide, kHeight, 4, 20));
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    for (int i = 0; i < 60; ++i) {
+        const int pan = kStep * std::max(i - kStill, 0), left = kWide / 3 - pan;
+        auto view = [&](const cv::Mat& whole) {
+            return scene::fromBgr(whole(cv::Rect(pan, 0, kWidth, kHeight)).clone(), PIXFMT_NV21);
+        };
+        const scene::Image main = view(street.main), aux = view(street.aux);
+        video.param.focusX = left + kWide / 6;
+        EXPECT_EQ(video.frame(main.desc, &aux.desc), 0u);
+        finishDepth(video);
+        auto blur = [&](int x) {  // of a strip just inside the square
+            auto strip = [x](const ImageDesc& image) {
+                const cv::Mat luma(kHeight, kWidth, CV_8U, image.plane[0], size_t(image.pitch[0]));
+                return luma(cv::Rect(x, 110, 25, 50));
+            };
+            return cv::norm(strip(main.desc), strip(video.result.desc), cv::NORM_L1) / (25 * 50);
+        };
+        if (i >= 41 && i < 58) {
+            EXPECT_LT(std::max(blur(left + 5), blur(left + kWide / 3 - 30)), 2) << "frame " << i;
+        }
+    }
 }
 
 // No newer depth comes: the point that the viewer touches counts, however near the last one it is.
@@ -253,7 +334,7 @@ TEST(VideoFilm, ANewFocusPointCountsWithoutASecondView) {
         video.param.focusX = focusX;
         while (frames-- > 0) {
             video.frame(video.main().desc, aux);
-            while (!video.handle->engine->jobDone) waitForDepth();
+            finishDepth(video);
         }
         auto square = [](const scene::Image& image) {
             const int pitch = image.desc.pitch[0];

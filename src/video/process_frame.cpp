@@ -5,6 +5,7 @@
 //     render        the blur map for this frame's focus, and the picture
 #include <algorithm>
 #include <cstdlib>
+#include <opencv2/core.hpp>
 
 #include "platform/box_mean.h"
 #include "platform/film_frame.h"
@@ -48,46 +49,56 @@ void endJob(VideoEngine* engine) {
 
 // ---- Set up ----
 
-// The estimator and every image, for the sizes of this pair; what was known of the scene is forgotten. When anything
-// fails the next frame tries again.
-uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
-    const CameraSetup& camera = engine->camera;
-    if (!camera.rectifyParamsSet) return QVX_NOT_READY;
-    engine->estimator.reset();
-    engine->mapToHalf = {};
+void forgetScene(VideoEngine* engine) {
     engine->frontValid = engine->frontOutdated = engine->newMapReady = false;
-    engine->blurredFrames = engine->calmFrames = 0;
     engine->front.isFlat = false;
+    engine->blurredFrames = engine->calmFrames = 0;
+    engine->jobPath = engine->subjectPath;
     engine->depthState = engine->lastJobResult = QVX_OK;
+}
+
+uint32_t makeEstimator(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
     if (!kxDepthTakesFrames(main->width, main->height, aux->width, aux->height, 0)) return QVX_UNSUPPORTED;
+    const CameraSetup& camera = engine->camera;
     const CaliRecord record = caliTurnedRecord(camera.caliRecord, {main->width, main->height}, engine->imageDegree);
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
                                           camera.calibrated ? &record : nullptr));
     KxDepthContext* estimator = engine->estimator.get();
     if (!estimator) return QVX_NO_MEMORY;
-    const uint32_t status = guarded([&]() -> uint32_t {
-        kxDepthSetDistortionCoef(estimator, camera.distortion.main, camera.distortion.aux, camera.distortion.enabled);
-        const RectifyParams& r = camera.rectifyParams;
-        const uint32_t status =
-            kxDepthSetCaliData(estimator, r.calibFloatCount, r.mainCamWidth, r.mainCamHeight, r.auxCamWidth,
-                               r.auxCamHeight, r.angleOffset, r.mainScale, r.auxScale);
-        if (status != QVX_OK) return status;
-        kxDepthSetImageDegree(estimator, engine->imageDegree);
+    kxDepthSetDistortionCoef(estimator, camera.distortion.main, camera.distortion.aux, camera.distortion.enabled);
+    const RectifyParams& r = camera.rectifyParams;
+    const uint32_t status = kxDepthSetCaliData(estimator, r.calibFloatCount, r.mainCamWidth, r.mainCamHeight,
+                                               r.auxCamWidth, r.auxCamHeight, r.angleOffset, r.mainScale, r.auxScale);
+    if (status == QVX_OK) kxDepthSetImageDegree(estimator, engine->imageDegree);
+    return status;
+}
 
-        engine->jobMain = bkvdAllocImage(main->width, main->height, main->format);
-        // Only the luma of the second view is looked at.
-        engine->jobAux = bkvdAllocImage(aux->width, aux->height, main->format);
-        std::fill(engine->jobAux.pixels.begin(), engine->jobAux.pixels.end(), 128);
-        bkvdAllocFrameImages(engine, main->width, main->height);
+uint32_t makeImages(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
+    engine->jobMain = bkvdAllocImage(main->width, main->height, main->format);
+    // Only the luma of the second view is looked at.
+    engine->jobAux = bkvdAllocImage(aux->width, aux->height, main->format);
+    std::fill(engine->jobAux.pixels.begin(), engine->jobAux.pixels.end(), 128);
+    bkvdAllocFrameImages(engine, main->width, main->height);
 
-        const ImageDesc* map = kxDepthGetDisparityImage(estimator);
-        for (VideoImage* image : {&engine->front.image, &engine->back.image, &engine->radiusMap,
-                                  &engine->smoothedRadiusMap, &engine->blurMap, &engine->previousBlurMap})
-            *image = bkvdAllocImage(map->width, map->height, PIXFMT_GRAY);
-        engine->mapScale = float(main->width) / float(map->width);
-        const ImageDesc& half = engine->halfBlurMap.desc;
-        if (half.width == 2 * map->width && half.height == 2 * map->height) return QVX_OK;
-        return imgBuildResizeTables(map->width, map->height, 1, half.width, half.height, &engine->mapToHalf);
+    const ImageDesc* map = kxDepthGetDisparityImage(engine->estimator.get());
+    for (VideoImage* image : {&engine->front.image, &engine->back.image, &engine->movedMap, &engine->radiusMap,
+                              &engine->smoothedRadiusMap, &engine->blurMap, &engine->previousBlurMap})
+        *image = bkvdAllocImage(map->width, map->height, PIXFMT_GRAY);
+    engine->mapScale = float(main->width) / float(map->width);
+    engine->mapToHalf = {};
+    const ImageDesc& half = engine->halfBlurMap.desc;
+    if (half.width == 2 * map->width && half.height == 2 * map->height) return QVX_OK;
+    return imgBuildResizeTables(map->width, map->height, 1, half.width, half.height, &engine->mapToHalf);
+}
+
+// When anything fails the next frame tries again.
+uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
+    if (!engine->camera.rectifyParamsSet) return QVX_NOT_READY;
+    engine->estimator.reset();
+    forgetScene(engine);
+    const uint32_t status = guarded([&] {
+        const uint32_t made = makeEstimator(engine, main, aux);
+        return made == QVX_OK ? makeImages(engine, main, aux) : made;
     });
     if (status != QVX_OK) engine->estimator.reset();
     return status;
@@ -104,6 +115,7 @@ void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
         return;
     }
     kxDepthReset(engine->estimator.get());
+    engine->jobPath = engine->subjectPath;  // the next map shows its own pair
     if (!engine->restartRequested) engine->newMapReady = false;
     engine->restartRequested = false;
 }
@@ -121,15 +133,15 @@ void collectJob(VideoEngine* engine) {
     if (engine->depthState != QVX_OK && engine->calmFrames < kCalmFrames) engine->frontOutdated = true;
 }
 
-void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, const VideoFrameParams& frame) {
+void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
     if (bkvdHasMoved(main, &engine->calmPicture)) engine->calmFrames = 0;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobMain.desc, main);
     ImageDesc luma = *aux;
     luma.format = PIXFMT_GRAY;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobAux.desc, &luma);
     // The map that this job brings shows what the one before it was started with.
-    engine->back.focus = engine->startFocus;
-    engine->startFocus = {frame.focusX, frame.focusY};
+    engine->back.subjectPath = engine->jobPath;
+    engine->jobPath = engine->subjectPath;
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
     engine->framesSinceJob = 0;
@@ -143,7 +155,8 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
     if (jobRunning(engine)) return;
     if (frame.refresh == 0) return endJob(engine);
     collectJob(engine);
-    if (aux) startJob(engine, main, aux, frame);
+    // The estimator works on a pair beside the jobs. A job that came meanwhile would only bring the last map again.
+    if (aux && !kxDepthBusy(engine->estimator.get())) startJob(engine, main, aux);
 }
 
 // ---- Render ----
@@ -156,6 +169,31 @@ bool hasChosen(int width, const VideoFrameParams& frame, VideoFrameParams* seen)
         return false;
     *seen = frame;
     return true;
+}
+
+// Trackers move the focus point with the subject, bit by bit. A point that jumps was chosen anew.
+void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame) {
+    if (frame.focusX < 0 || frame.focusY < 0) return;
+    const cv::Point2f focus(float(frame.focusX), float(frame.focusY)), step = focus - engine->lastFocus;
+    if (std::max(std::abs(step.x), std::abs(step.y)) < float(width) / 32) engine->subjectPath += step;
+    engine->lastFocus = focus;
+}
+
+// The newest map is some frames old: it's moved to where the subject has gone since. One that isn't to be renewed stays
+// as it is, and the point moves over it.
+const ImageDesc* mapForNow(VideoEngine* engine, const VideoFrameParams& frame) {
+    const DepthMap& map = engine->front;
+    if (!engine->frontValid || frame.refresh == 0 || engine->framesSinceJob >= kLateFrames) return &map.image.desc;
+    const cv::Point2f way = (engine->subjectPath - map.subjectPath) / engine->mapScale;
+    const cv::Mat from = map.image.luma();
+    const int x = std::clamp(cvRound(way.x), 1 - from.cols, from.cols - 1);
+    const int y = std::clamp(cvRound(way.y), 1 - from.rows, from.rows - 1);
+    if (x == 0 && y == 0) return &map.image.desc;
+    const cv::Mat stays = from(cv::Rect({}, from.size()) & cv::Rect({-x, -y}, from.size()));
+    cv::Mat to = engine->movedMap.luma();
+    cv::copyMakeBorder(stays, to, std::max(y, 0), std::max(-y, 0), std::max(x, 0), std::max(-x, 0),
+                       cv::BORDER_REPLICATE | cv::BORDER_ISOLATED);
+    return &engine->movedMap.desc;
 }
 
 // How far radii reach on both sides of the focus.
@@ -172,30 +210,23 @@ RadiusRange radiusRange(const DepthMap& map, int focus) {
     return {focus, reach(above), reach(below), reach(most)};
 }
 
-// For this frame's focus; all 0 when nothing is to be blurred.
-RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const VideoFrameParams& frame) {
+// For this frame's focus in the map as it stands now; all 0 when nothing is to be blurred.
+RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const ImageDesc* map,
+                        const VideoFrameParams& frame) {
     const bool hasFocus =
         frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width && frame.focusY < main->height;
     if (!hasFocus || frame.blurLevel < 1 || !engine->frontValid) return {};
-    const DepthMap& map = engine->front;
-    // A point that follows the subject runs ahead of the map: the subject's depth stands where it was back then.
-    // Without newer maps the point itself counts.
-    auto near = [main](int a, int b) { return std::abs(int64_t(a) - b) <= main->width / 10; };
-    const bool mapsCome = frame.refresh != 0 && engine->framesSinceJob < kLateFrames;
-    const bool follows =
-        mapsCome && map.focus.x >= 0 && near(frame.focusX, map.focus.x) && near(frame.focusY, map.focus.y);
-    const cv::Point at = follows ? map.focus : cv::Point(frame.focusX, frame.focusY);
-    return radiusRange(map, int(bkvdSampleFocusPoint(&map.image.desc, at.x, at.y, engine->mapScale)));
+    return radiusRange(engine->front, int(bkvdSampleFocusPoint(map, frame.focusX, frame.focusY, engine->mapScale)));
 }
 
 // Fills halfBlurMap, no further than step from the last frame's. Ends with this frame's map as the previous one.
-void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const RadiusRange& range, uint8_t step) {
+void makeBlurMap(VideoEngine* engine, const ImageDesc* map, const VideoFrameParams& frame, const RadiusRange& range,
+                 uint8_t step) {
     ParallelEngine* pool = engine->stripePool.get();
     const VideoBlurSettings& settings = engine->blurSettings;
     VideoImage &radius = engine->radiusMap, &smooth = engine->smoothedRadiusMap, &blur = engine->blurMap;
     cv::Mat smoothLuma = smooth.luma(), blurLuma = blur.luma(), half = engine->halfBlurMap.luma();
-    bkvdBuildRadiusMap(&engine->front.image.desc, &radius.desc, range.focus, range.above, range.below,
-                       settings.radiusCapFactor);
+    bkvdBuildRadiusMap(map, &radius.desc, range.focus, range.above, range.below, settings.radiusCapFactor);
     boxMean(pool, radius.luma(), smoothLuma, 1);
     uint8_t table[256];
     bkvdBuildBlurTable(table, frame.blurLevel, range.largest, settings.fullBlurMargin, settings.sharpMargin);
@@ -213,7 +244,8 @@ void makeBlurMap(VideoEngine* engine, const VideoFrameParams& frame, const Radiu
 }
 
 void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const VideoFrameParams& frame) {
-    const RadiusRange range = chooseRange(engine, main, frame);
+    const ImageDesc* map = mapForNow(engine, frame);
+    const RadiusRange range = chooseRange(engine, main, map, frame);
     if (range.largest == 0) {
         // A frame or two without a focus point, as face trackers have them, don't begin the fade anew.
         engine->blurredFrames = std::max(engine->blurredFrames - 1, 0);
@@ -221,7 +253,7 @@ void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const Vi
         return bkvdCopyImage(engine->stripePool.get(), dst, main);
     }
     const uint8_t step = engine->calmFrames == kCalmFrames ? kCalmStep : kAnyStep;
-    makeBlurMap(engine, frame, range, step);
+    makeBlurMap(engine, map, frame, range, step);
     engine->blurredFrames = std::clamp(engine->blurredFrames + (engine->frontOutdated ? -1 : 1), 0, kFadeFrames);
     engine->calmFrames = std::min(engine->calmFrames + 1, kCalmFrames);
 
@@ -255,6 +287,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             if (status != QVX_OK) return status;
             engine->previousRefresh = frame.refresh;
         }
+        followSubject(engine, main->width, frame);
         updateDepth(engine, main, aux, frame);
         if (hasChosen(main->width, frame, &engine->choice)) engine->calmFrames = 0;
         engine->previousRefresh = frame.refresh;

@@ -46,7 +46,7 @@ struct DepthMap {
     int32_t low = 0, high = 0;  // its range without the outermost half percent
     int32_t radiusScale = 0;    // blur radius that the whole range stands for
     bool isFlat = false;        // everything is equally far away
-    cv::Point focus;            // where the subject was when the map was taken
+    cv::Point2f subjectPath;    // the engine's at the moment that the map shows
 };
 
 // How the blur looks and how it follows the depth. No exported call changes these: films use them as they stand here.
@@ -93,7 +93,7 @@ struct VideoEngine {
     DepthMap back;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
-    cv::Point startFocus;      // of the frame that started the last job
+    cv::Point2f jobPath;       // subjectPath of the frame that started the last job
 
     // ---- What frames took over from the last job that they collected ----
     DepthMap front;
@@ -104,6 +104,8 @@ struct VideoEngine {
     // ---- What a frame leaves for the next one ----
     int32_t framesSinceJob = 0;  // since the last job began
     uint64_t previousRefresh = 0;
+    cv::Point2f lastFocus;    // the last focus point that there was
+    cv::Point2f subjectPath;  // how far it has gone with the subject that it follows, frame pixels
     VideoImage previousBlurMap;
     VideoImage refocusedLuma;       // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
     int32_t blurredFrames = 0;      // how far the blur has set in
@@ -113,11 +115,11 @@ struct VideoEngine {
     bool restartRequested = false;  // until a frame finds no job running
 
     // ---- Written anew by each frame ----
-    VideoImage radiusMap, smoothedRadiusMap, blurMap;    // of the estimator's size
-    VideoImage halfBlurMap;                              // 0 sharp .. 255 blurred
-    VideoImage halfSharp, quarterSharp, quarterBlurred;  // chroma pairs as the frame's, V first of planes
-    Buffer<uint16_t> lines;                              // rows that the bands of a frame are working on
-    size_t lineLength = 0;                               // a band's share of them
+    VideoImage movedMap, radiusMap, smoothedRadiusMap, blurMap;  // of the estimator's size
+    VideoImage halfBlurMap;                                      // 0 sharp .. 255 blurred
+    VideoImage halfSharp, quarterSharp, quarterBlurred;          // chroma pairs as the frame's, V first of planes
+    Buffer<uint16_t> lines;                                      // rows that the bands of a frame are working on
+    size_t lineLength = 0;                                       // a band's share of them
 };
 
 // Setters answer QVX_BAD_ARGUMENT, and change nothing, for a null engine or a value out of range.
