@@ -49,8 +49,8 @@ void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, b
     bkvdBlurBackground(engine.get());
     EXPECT_TRUE(holds(engine->quarterBlurred, 0, expected.blurred));
     EXPECT_TRUE(holds(engine->quarterBlurred, 1, expected.blurredChroma));
-    bkvdFollowThreshold(&engine->halfBlurMap.desc, kThreshold, share, 255, &engine->refocusedLuma.desc);
-    bkvdUpsampleToOutput(engine.get(), &main.desc, share, &out.desc);
+    bkvdFollowThreshold(&engine->halfBlurMap.desc, kThreshold, share, 255, &engine->refocusedShare.desc);
+    bkvdUpsampleToOutput(engine.get(), &main.desc, &out.desc);
     EXPECT_TRUE(expected.is(out));
 }
 
@@ -64,7 +64,7 @@ TEST(VideoFrameKernels, EqualThePlainOnes) {
         for (uint32_t format : {PIXFMT_NV21, PIXFMT_YV12})
             for (bool inPlace : {false, true}) compare(format, size.width, size.height, 0, true, inPlace);
     for (uint32_t format : {PIXFMT_NV21, PIXFMT_YV12})
-        for (uint8_t share : {0, 100, 200}) compare(format, 854, 480, 0, true, share == 100, share);
+        for (uint8_t share : {0, 100, 200}) compare(format, 854, 483, 0, true, share == 100, share);
     compare(PIXFMT_NV12, 70, 45, 0, false, false);
     compare(PIXFMT_NV12, 99, 130, 1, true, false);
     compare(PIXFMT_NV12, 99, 130, 2, true, false);

@@ -48,12 +48,12 @@ uint32_t makePortraitMask(StillContext& context, const ImageDesc& main, const Di
     const PortraitFaceInfo faces = {usedFaces(param), param.faces, nullptr, 0};
     const uint32_t status = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask);
     if (status != QVX_OK) return status;
-    const cv::Mat lit(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+    const cv::Mat person(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
     double brightest = 0;
-    cv::minMaxLoc(lit, nullptr, &brightest);
+    cv::minMaxLoc(person, nullptr, &brightest);
     if (brightest <= 127) return QVX_FAILED;
     context.sourceWidth = main.width, context.sourceHeight = main.height;
-    context.maskReady = holdsTheFaces(lit, faces);
+    context.maskReady = holdsTheFaces(person, faces);
     return QVX_OK;
 }
 

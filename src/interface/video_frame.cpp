@@ -10,10 +10,11 @@
 namespace {
 
 constexpr int kRestartPeriod = 30;  // frames
+constexpr int kDistanceLasts = 30;  // frames without a second view
 constexpr int kSteadyFrames = 12;   // in a row, before a report changes
 
 // Distances of the focus point, in the estimate's unit, from which on the person should come closer.
-constexpr int kFar = 220, kFarWithFace = 201, kFarInMode1 = 91;
+constexpr int kFar = 220, kFarWithFace = 201, kFarForPeople = 91;
 constexpr int kLargeFace = 6300;  // square pixels; such a one is near enough
 constexpr int kSmallestDistanceParam = 30;
 
@@ -72,11 +73,11 @@ void fitFocusDistance(VideoContext& context, const ImageDesc& main) {
 
 // Where the second view comes less often than the main one, the last distance holds until the next; but not for good.
 int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc* aux, const VideoParam& param) {
-    if (!aux && context.framesAlone < kRestartPeriod) {
+    if (!aux && context.framesAlone < kDistanceLasts) {
         ++context.framesAlone;
         return context.distance;
     }
-    context.framesAlone = aux ? 0 : kRestartPeriod;
+    context.framesAlone = aux ? 0 : kDistanceLasts;
     bkvdDistPrepareFrame(context.focusDist.get(), main, aux);
     DistPoint focus = {main->width / 2, main->height / 2};
     if (param.focusX >= 1 && param.focusY >= 1) focus = {param.focusX, param.focusY};
@@ -96,7 +97,7 @@ uint32_t classify(const VideoContext& context, uint32_t status, int distance, co
     }
     if (context.distanceParam < kSmallestDistanceParam) return QVX_VIDEO_NO_DISTANCE;
     if (isDepthWarning(status)) return param.faceCount <= 0 ? uint32_t(QVX_VIDEO_NO_FACE) : uint32_t(QVX_OK);
-    return distance >= kFarInMode1 ? uint32_t(QVX_VIDEO_TOO_FAR) : status;
+    return distance >= kFarForPeople ? uint32_t(QVX_VIDEO_TOO_FAR) : status;
 }
 
 // Reports change only after some frames in a row, so that hints on a screen don't flicker.
@@ -112,9 +113,9 @@ uint32_t report(VideoContext& context, uint32_t status) {
 
 }  // namespace
 
-uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const ImageDesc* aux, ImageDesc* dst,
+uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const ImageDesc* aux, ImageDesc* result,
                           const VideoParam* param) {
-    if (!handle || !main || !dst || !param || !bkvdCanCopy(*dst, *main)) return QVX_BAD_ARGUMENT;
+    if (!handle || !main || !result || !param || !bkvdCanCopy(*result, *main)) return QVX_BAD_ARGUMENT;
     if (!handle->calibValid) return QVX_NOT_READY;
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
@@ -126,10 +127,10 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;
-        // Measured first: dst may be main.
+        // Measured first: result may be main.
         const int distance = focusDistance(*handle, main, aux, *param);
         VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};
-        const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, dst, &frame);
+        const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, result, &frame);
         return report(*handle, classify(*handle, status, distance, *param));
     });
 }

@@ -26,7 +26,7 @@ struct DistPatch {
 struct FocusDistContext {
     static constexpr int kMaxLevels = 5, kBlock = 20, kHistory = 30;
 
-    // The first 32 values of the calibration data (calibration_data.h); working: the same for the frame's size.
+    // The first 32 floats of a RectifyCalib; working: the same for the frame's size.
     float calibration[32] = {}, working[32] = {};
     CameraImageInfo calibratedSize = {}, cameraSize = {};
     float principal[4] = {};  // main x, y, aux x, y, pixels of the full camera images
@@ -41,7 +41,7 @@ struct FocusDistContext {
     float distances[kHistory] = {}, confidences[kHistory] = {};
 };
 
-// values: 32, see calibration_data.h.
+// values: the first 32 floats of a RectifyCalib.
 uint32_t bkvdDistCreate(std::unique_ptr<FocusDistContext>* out, const float* values);
 
 // Sizes of the full camera images, which may be crops of the calibrated ones.

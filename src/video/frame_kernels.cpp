@@ -156,10 +156,19 @@ void putLuma(const uint8_t* __restrict enlarged, const uint8_t* __restrict share
     }
 }
 
-// Mixes a plane's own samples into every Step-th one of a refocused row.
-template <int Step>
-void mixOwn(const uint8_t* own, int count, uint8_t share, uint8_t* __restrict refocused) {
-    for (int x = 0; x < count; ++x) refocused[Step * x] = uint8_t(mixShare(own[x], refocused[Step * x], share) >> 8);
+// Mixes the frame's own chroma into a row of refocused pairs, each by its share.
+void mixOwnPairs(const uint8_t* own, const uint8_t* shares, int count, uint8_t* __restrict refocused) {
+    for (int x = 0; x < count; ++x) {
+        const uint32_t a = loadPair(own + 2 * x), b = loadPair(refocused + 2 * x);
+        const uint16_t first = mixShare(a & 255, b & 255, shares[x]), second = mixShare(a >> 8, b >> 8, shares[x]);
+        const uint16_t both = uint16_t(first >> 8 | (second & 0xFF00));
+        std::memcpy(refocused + 2 * x, &both, 2);
+    }
+}
+
+// The same of a plane for every other sample.
+void mixOwnPlane(const uint8_t* own, const uint8_t* shares, int count, uint8_t* __restrict refocused) {
+    for (int x = 0; x < count; ++x) refocused[2 * x] = uint8_t(mixShare(own[x], refocused[2 * x], shares[x]) >> 8);
 }
 
 void splitPairs(const uint8_t* pairs, int count, uint8_t* __restrict first, uint8_t* __restrict second) {
@@ -208,7 +217,6 @@ struct Output {
     VideoEngine* engine;
     const ImageDesc* main;
     ImageDesc* out;
-    uint8_t chromaShare;
 
     void luma(Band band, uint8_t* lines) const {
         const VideoImage &sharp = engine->halfSharp, &map = engine->halfBlurMap;
@@ -220,7 +228,7 @@ struct Output {
         auto put = [&](int y, const uint8_t* enlarged) {
             uint8_t* row = out->plane[0] + int64_t(y) * out->pitch[0];
             const uint8_t* own = main->plane[0] + int64_t(y) * main->pitch[0];
-            (inPlace ? putLuma<true> : putLuma<false>)(enlarged, engine->refocusedLuma.row(y / 2), own, width, row);
+            (inPlace ? putLuma<true> : putLuma<false>)(enlarged, engine->refocusedShare.row(y / 2), own, width, row);
             if (oddWidth) row[2 * width] = enlarged[2 * width - 1];
         };
         // Output rows lie in pairs between the rows of the half-size picture, one above the first and below the last.
@@ -254,11 +262,12 @@ struct Output {
         const ChromaView own = chromaView(*main), to = chromaView(*out);
         auto put = [&](int y, uint8_t* enlarged) {
             if (outPairs > 2 * pairs) std::copy_n(enlarged + 4 * pairs - 2, 2, enlarged + 4 * pairs);
-            if (chromaShare < 255 && own.inPairs()) {
-                mixOwn<1>(own.pairs(y), 2 * outPairs, chromaShare, enlarged);
-            } else if (chromaShare < 255) {
-                mixOwn<2>(own.v.row(y), outPairs, chromaShare, enlarged);
-                mixOwn<2>(own.u.row(y), outPairs, chromaShare, enlarged + 1);
+            const uint8_t* shares = engine->refocusedShare.row(y);
+            if (own.inPairs()) {
+                mixOwnPairs(own.pairs(y), shares, outPairs, enlarged);
+            } else {
+                mixOwnPlane(own.v.row(y), shares, outPairs, enlarged);
+                mixOwnPlane(own.u.row(y), shares, outPairs, enlarged + 1);
             }
             if (to.inPairs())
                 std::copy_n(enlarged, 2 * outPairs, to.pairs(y));
@@ -272,10 +281,11 @@ struct Output {
             if (y + 1 < height) mixRow(y + 1, below);
             imgDoublePairsOntoRows(row, y + 1 < height ? below : row, pairs, even, odd);
             put(2 * y, even);
+            std::copy_n(odd, 4 * pairs, even);  // putting a row changes it, and the last one may come twice
             put(2 * y + 1, odd);
             std::swap(row, below);
         }
-        if (band.last() && outHeight > 2 * height) put(2 * height, odd);
+        if (band.last() && outHeight > 2 * height) put(2 * height, even);
     }
 };
 
@@ -286,8 +296,8 @@ void bkvdAllocFrameImages(VideoEngine* engine, int32_t width, int32_t height) {
     engine->quarterSharp = bkvdAllocImage(width / 4, height / 4, PIXFMT_NV21);
     engine->quarterBlurred = bkvdAllocImage(width / 4, height / 4, PIXFMT_NV21);
     engine->halfBlurMap = bkvdAllocImage(width / 2, height / 2, PIXFMT_GRAY);
-    engine->refocusedLuma = bkvdAllocImage(width / 2, height / 2, PIXFMT_GRAY);
-    std::fill(engine->refocusedLuma.pixels.begin(), engine->refocusedLuma.pixels.end(), 0);
+    engine->refocusedShare = bkvdAllocImage(width / 2, height / 2, PIXFMT_GRAY);
+    std::fill(engine->refocusedShare.pixels.begin(), engine->refocusedShare.pixels.end(), 0);
     // A band's: a row of sums for each tap, or eight rows of the half-size picture and a few bytes.
     engine->lineLength = size_t(width) * 5 / 2 + 64;
     engine->lines = Buffer<uint16_t>(engine->lineLength * kMaxBands);
@@ -340,8 +350,8 @@ void bkvdBlurBackground(VideoEngine* engine) {
     });
 }
 
-void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, uint8_t chromaShare, ImageDesc* out) {
-    const Output output = {engine, main, out, chromaShare};
+void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, ImageDesc* out) {
+    const Output output = {engine, main, out};
     forBands(engine, engine->halfSharp.desc.height, 16, [&](Band band) {
         auto* lines = reinterpret_cast<uint8_t*>(engine->lines.data() + band.index * engine->lineLength);
         output.luma(band, lines);

@@ -259,10 +259,10 @@ void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const Vi
 
     const uint8_t strength = uint8_t(255 * engine->blurredFrames / kFadeFrames);
     bkvdFollowThreshold(&engine->halfBlurMap.desc, std::clamp(range.largest / 8, 1, 50), strength, step,
-                        &engine->refocusedLuma.desc);
+                        &engine->refocusedShare.desc);
     bkvdBuildFramePyramid(engine, main);
     bkvdBlurBackground(engine);
-    bkvdUpsampleToOutput(engine, main, strength, dst);
+    bkvdUpsampleToOutput(engine, main, dst);
     imgCompleteChromaRows(*dst);
 }
 

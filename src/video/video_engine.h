@@ -107,7 +107,7 @@ struct VideoEngine {
     cv::Point2f lastFocus;    // the last focus point that there was
     cv::Point2f subjectPath;  // how far it has gone with the subject that it follows, frame pixels
     VideoImage previousBlurMap;
-    VideoImage refocusedLuma;       // 0: luma is the frame's own .. 255: it is the refocused picture's. Half size
+    VideoImage refocusedShare;      // of each pixel: 0 the frame's own .. 255 the refocused picture's. Half size
     int32_t blurredFrames = 0;      // how far the blur has set in
     int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
     std::vector<int> calmPicture;   // that calm is measured against, see bkvdHasMoved
