@@ -70,8 +70,7 @@ void fillView(Frame& f, int width, int height, bool aux, int panX, int panY, int
         for (int x = 0; x < width; ++x) {
             const int sx = x + panX, sy = y + panY, nearX = sx + (aux ? near : 0);
             const bool isNear = std::abs(nearX - width / 2) < kSquare && std::abs(sy - height / 2) < kSquare;
-            const int value =
-                isNear ? texture(nearX, sy, 1) : texture(sx + (aux ? kFar : 0), sy, 2) / (bareWall ? 50 : 1);
+            const int value = isNear ? texture(nearX, sy, 1) : bareWall ? 150 : texture(sx + (aux ? kFar : 0), sy, 2);
             f.pixels[size_t(y) * width + x] = uint8_t(value + (noise ? int(random() % 5) - 2 : 0));
         }
 }
@@ -158,11 +157,23 @@ TEST(KestrixEstimator, ABareWallIsFartherThanWhatIsBeforeIt) {
         const Estimator ctx = makeEstimator();
         kxDepthSetImageDegree(ctx.get(), degrees);
         Frame main, aux;
-        fillView(main, kWidth, kHeight, degrees == 180, 0, 0, 0, kShift, true);
-        fillView(aux, kWidth, kHeight, degrees == 0, 0, 0, 0, kShift, true);
+        fillView(main, kWidth, kHeight, degrees == 180, 0, 0, 1, kShift, true);
+        fillView(aux, kWidth, kHeight, degrees == 0, 0, 0, 2, kShift, true);
         ASSERT_EQ(kxDepthProcess(ctx.get(), &main.image, &aux.image), 0);
         EXPECT_LT(misplaced(ctx, degrees == 180 ? kShift : 0, 0), 0.01) << degrees;
     }
+}
+
+// Features are looked for at some distance from the frame's rim. The square touches it here.
+TEST(KestrixEstimator, FindsWhatIsNearAtTheRim) {
+    constexpr int kPan = kWidth / 2 - 20, kShift = 45;
+    const Estimator ctx = makeEstimator();
+    Frame main, aux;
+    fillView(main, kWidth, kHeight, false, kPan, 0, 0, kShift);
+    fillView(aux, kWidth, kHeight, true, kPan, 0, 0, kShift);
+    ASSERT_EQ(kxDepthProcess(ctx.get(), &main.image, &aux.image), 0);
+    for (const int x : {60, 70})
+        for (const int y : {100, 170}) EXPECT_LT(mapAt(ctx, x, y) + 100, mapAt(ctx, 300, y)) << x << ", " << y;
 }
 
 TEST(KestrixEstimator, CamerasMayExposeDifferently) {

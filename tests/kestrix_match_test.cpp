@@ -246,6 +246,19 @@ TEST_F(TwoPlanes, GetTheirDepthsWhenTheViewsAreTurned) {
     expectBothDepths();
 }
 
+// As where the cameras are turned against each other: matches beyond the second view's end are wrong.
+TEST_F(TwoPlanes, GoOnWhereTheSecondViewEnds) {
+    constexpr int kEnd = kWidth - 50;
+    ctx.auxWidth = kEnd, ctx.auxHeight = kHeight + 1;
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+        ctx.auxJobX.push_back(float(i % kWidth) + 0.5f);
+        ctx.auxJobY.push_back(float(i / kWidth) + 0.5f);
+        if (i % kWidth >= kEnd) ctx.auxJobPlane[i] = ctx.auxJobPlane[i - 1];
+    }
+    run();
+    for (int y = 20; y < kHeight - 20; ++y) EXPECT_NEAR(ctx.jobMap[y * kWidth + kWidth - 15], 186, 4) << y;
+}
+
 TEST_F(TwoPlanes, BlendOnlyWithWhatAJobHasLeft) {
     // A job that begins anew must not see the blocks of the one before it.
     ctx.job.motionConfidence = 0.2f;

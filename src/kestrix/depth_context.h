@@ -24,6 +24,10 @@ constexpr int32_t kKxMaxFaces = 16;
 constexpr int32_t kKxMostDisparities = 64;  // the widest search of a job
 constexpr int32_t kKxNetworkSide = 160;
 
+// Disparities rise with nearness, or fall where turned frames put the second camera on the other side. Infinity is at
+// 0.
+constexpr int32_t kxNearSign(int32_t quarterTurns) { return quarterTurns % 3 == 0 ? 1 : -1; }
+
 struct NetRunner;
 struct KxWorkerScratch;  // buffers that the depth worker keeps from job to job
 

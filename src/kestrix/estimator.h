@@ -5,8 +5,8 @@
 //     kxDepthDestroy
 //
 // The road of a frame pair:
-//     frame_process           decides what is due, and calls the rest
-//     epipolar_rectify/       first frame only: self_rectify brings the views row to row and finds the search range
+//     frame_process           decides what is due and how far to search, and calls the rest
+//     epipolar_rectify/       first frame only: self_rectify brings the views row to row and sees features jump
 //     remap_tables            folds that into the calibration's tables; remap_frame reads the frames through them
 //     frame_shift             how far the picture has moved: the newest finished map moves along
 //     map_warp                brings this map to the caller's geometry

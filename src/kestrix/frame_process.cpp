@@ -7,6 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "kestrix/depth_map_estimator/depth_worker.h"
+#include "kestrix/depth_map_estimator/regions.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
 #include "kestrix/estimator.h"
 #include "kestrix/frame_shift.h"
@@ -31,30 +32,53 @@ namespace {
 
 constexpr uint8_t kNoDepth = 200;
 constexpr int kFewestDisparities = 16;
-constexpr int kFarRoom = 8;            // disparities beyond infinity: regions at the range's rim count as mistaken
-constexpr int kWidestToInfinity = 48;  // the rim of a wider range would reach the person
 
-// The range that the matches gave, rounded up to a count that the matcher takes. False when they gave none.
+// The ends of a search, in disparities that rise with nearness.
+struct Depths {
+    int far, near;
+};
+
+// of: the context or its job.
+template <class Search>
+Depths searched(const Search& of) {
+    return kxNearSign(of.quarterTurns) > 0 ? Depths{of.disparityMin, of.disparityMax}
+                                           : Depths{-of.disparityMax, -of.disparityMin};
+}
+template <class Search>
+void setSearched(Search* of, Depths depths) {
+    const bool rises = kxNearSign(of->quarterTurns) > 0;
+    of->disparityMin = rises ? depths.far : -depths.near;
+    of->disparityMax = rises ? depths.near : -depths.far;
+}
+
+// The smallest search that the matcher takes, that reaches from these depths to infinity, where bare walls end up, and
+// whose rims hold nothing: regions there count as mistaken. If that is too wide, the far end is given up.
+Depths roundUp(Depths depths) {
+    int count = 0, far;
+    do {
+        count += kFewestDisparities;
+        far = std::min(depths.far, -1 - kxRegionRim(count));
+    } while (count < kKxMostDisparities && far + count <= depths.near);
+    far = std::max(far, depths.near - count + 1);
+    return {far, far + count - 1};
+}
+
+// The range that the matches gave, with some room. False when they gave none.
 bool setSearchRange(KxDepthContext* ctx) {
-    int low = ctx->disparityMin, high = ctx->disparityMax;
-    if (ctx->mode == 0) {
-        high -= kKxRangeRoom;
-        low += kKxRangeRoom;
-        const int extra = (high - low) / 3 + 5;
-        high += extra;
-        low -= extra;
-        if (high < low) return false;
-        // A bare wall has no features. It lies between those of the person before it and infinity, which is at 0.
-        const int most = kWidestToInfinity - 1;
-        if (ctx->quarterTurns % 3 == 0)
-            low = std::min(low, std::max(-kFarRoom, high - most));
-        else
-            high = std::max(high, std::min(kFarRoom, low + most));
+    int &low = ctx->disparityMin, &high = ctx->disparityMax;
+    if (ctx->mode == 1) {
+        const int count = std::min((high - low + 16) / 16 * 16, kKxMostDisparities);
+        high = low + count - 1;
+        return count >= kFewestDisparities;
     }
-    const int count = std::min((high - low + 16) / 16 * 16, kKxMostDisparities);
-    ctx->disparityMin = low;
-    ctx->disparityMax = low + count - 1;
-    return count >= kFewestDisparities;
+    low += kKxRangeRoom;
+    high -= kKxRangeRoom;
+    const int extra = (high - low) / 3 + 5;
+    low -= extra;
+    high += extra;
+    if (high < low) return false;
+    setSearched(ctx, roundUp(searched(*ctx)));
+    return true;
 }
 
 // Gives the second view the first one's brightness and contrast. Each camera exposes for itself, and features are
@@ -126,9 +150,21 @@ void moveMap(const uint8_t* from, uint8_t* to, int width, int height, float dx, 
     }
 }
 
+// Features lie in the middle of the picture. What is nearer beside them shows in a map of the widest search.
+void searchNearThings(KxDepthContext* ctx) {
+    constexpr int kRim = kxRegionRim(kKxMostDisparities);
+    Depths depths = searched(*ctx);
+    const int nearest = std::max(depths.near + kRim, kKxMostDisparities - 2);
+    setSearched(&ctx->job, {nearest - kKxMostDisparities + 1, nearest});
+    depths.near = std::max(depths.near, kxFindNearest(ctx) + kRim - 1);
+    setSearched(ctx, roundUp(depths));
+    setSearched(&ctx->job, searched(*ctx));
+}
+
 void firstMap(KxDepthContext* ctx) {
     ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};
     prepareJob(ctx);
+    if (ctx->mode == 0) searchNearThings(ctx);
     kxDepthWorker(ctx);
     ctx->carriedMap = ctx->jobMap;
     ctx->firstFrame = 0;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "kestrix/depth_map_estimator/candidates.h"
 #include "kestrix/depth_map_estimator/census.h"
@@ -21,7 +22,8 @@
 namespace {
 
 constexpr int32_t kArmBasis = 256;
-constexpr uint8_t kOutsideValue = 180;  // of pixels that the calibration maps don't reach
+constexpr size_t kBlocksPerThing = 200;  // one block in so many makes a thing
+constexpr uint8_t kOutsideValue = 180;   // of pixels that the calibration maps don't reach
 
 // The grid of blocks that the views are matched on.
 struct Grid {
@@ -55,6 +57,36 @@ void findCosts(const KxDepthContext& ctx, const Grid& grid, uint8_t* costs) {
     std::memset(costs + row * (grid.height - 1), 0, row);
 }
 
+// Whether the second view reaches as far as to show a block that is at infinity. Beyond its end most matches are wrong.
+bool isShared(const KxDepthContext& ctx, int blockX, int blockY) {
+    if (ctx.auxJobX.empty()) return true;
+    const size_t pixel = size_t(blockY * ctx.blockHeight) * ctx.jobWidth + blockX * ctx.blockWidth;
+    const float x = ctx.auxJobX[pixel], y = ctx.auxJobY[pixel];
+    return x > 0 && y > 0 && x < float(ctx.auxWidth - 1) && y < float(ctx.auxHeight - 1);
+}
+
+// Decides where the views don't. What has nothing to match, a bare wall or the sky, lies behind what does: disparities
+// cost a little more the nearer they are. Not so in the dark, where a black coat has nothing to match either and nobody
+// sees whether the ground is soft. What the second view doesn't show is free and takes the depth beside it.
+void addPreferences(const KxDepthContext& ctx, const Grid& grid, const uint8_t* gray, uint8_t* costs) {
+    constexpr int kDark = 32;  // levels
+    constexpr int kMost = 5;   // less than texture makes, and all that the paths have room for
+    const int sign = kxNearSign(ctx.job.quarterTurns);
+    const int farthest = sign > 0 ? ctx.job.disparityMin : -ctx.job.disparityMax;
+    const int infinity = std::max(farthest + kxRegionRim(grid.D), 0);
+    uint8_t more[kKxMostDisparities];
+    for (int k = 0; k < grid.D; ++k) {
+        const int nearer = sign * (ctx.job.disparityMax - k) - infinity;
+        more[k] = uint8_t(nearer < 0 ? 1 : std::min(nearer, kMost));
+    }
+    for (int y = 0; y < grid.height; ++y)
+        for (int x = 0; x < grid.width; ++x, ++gray, costs += grid.D)
+            if (!isShared(ctx, x, y))
+                std::memset(costs, 0, grid.D);
+            else if (*gray >= kDark)
+                for (int k = 0; k < grid.D; ++k) costs[k] = uint8_t(costs[k] + more[k]);
+}
+
 // Mixes the map with that of the job before, and keeps it for the next one.
 void blendWithPrevious(KxDepthContext& ctx, const Grid& grid, uint8_t* map, const uint8_t* colour) {
     auto keep = [&] {
@@ -69,25 +101,38 @@ void blendWithPrevious(KxDepthContext& ctx, const Grid& grid, uint8_t* map, cons
     keep();
 }
 
-void matchViews(KxDepthContext& ctx, const Grid& grid, uint8_t* map) {
+// d - dmin of each block.
+void matchViews(const KxDepthContext& ctx, const Grid& grid, const uint8_t* colour, uint8_t* map) {
     const MHandle memory = kxWorkMemory(ctx);
-    const Buffer<uint8_t> gray(grid.blocks, memory), confidence(grid.blocks, memory), colour(grid.blocks * 3, memory);
+    const Buffer<uint8_t> gray(grid.blocks, memory), confidence(grid.blocks, memory);
     DownScale_Area(memory, ctx.mainJobPlane.data(), gray.data(), ctx.jobWidth, ctx.jobHeight, ctx.blockWidth, 1);
-    ImageDesc colourImage = {0, grid.width, grid.height, {colour.data()}, {}};
-    kxConvertWorkImage(memory, &ctx.mainWorkColour, &colourImage, ctx.blockWidth);
     {
         const Buffer<uint8_t> costs(grid.blocks * grid.D, memory);
         findCosts(ctx, grid, costs.data());
-        kxCrossAggregate(&ctx, costs.data(), colour.data(), kArmBasis);
+        kxCrossAggregate(&ctx, costs.data(), colour, kArmBasis);
+        addPreferences(ctx, grid, gray.data(), costs.data());
         if (kxSgmMatch(memory, costs.data(), grid.width, grid.height, grid.D, gray.data(), map, confidence.data()) ==
             kKxSgmNoMemory)
             throw std::bad_alloc();
     }
     kxMedianFilterInPlace(memory, map, 3, grid.width, grid.height);
     kxRegionFilter(memory, gray.data(), map, confidence.data(), grid.width, grid.height, grid.D);
+}
 
+Buffer<uint8_t> blockColours(const KxDepthContext& ctx, const Grid& grid) {
+    const MHandle memory = kxWorkMemory(ctx);
+    Buffer<uint8_t> colour(grid.blocks * 3, memory);
+    ImageDesc image = {0, grid.width, grid.height, {colour.data()}, {}};
+    kxConvertWorkImage(memory, &ctx.mainWorkColour, &image, ctx.blockWidth);
+    return colour;
+}
+
+// The map of blocks with near things dark, and calm from job to job.
+void findDepth(KxDepthContext& ctx, const Grid& grid, uint8_t* map) {
+    const Buffer<uint8_t> colour = blockColours(ctx, grid);
+    matchViews(ctx, grid, colour.data(), map);
     const int scale = 256 / grid.D;
-    const bool invert = ctx.job.quarterTurns % 3 == 0;
+    const bool invert = kxNearSign(ctx.job.quarterTurns) > 0;
     for (size_t i = 0; i < grid.blocks; ++i) map[i] = uint8_t(invert ? 255 - map[i] * scale : map[i] * scale);
     if (ctx.job.mode == 0) blendWithPrevious(ctx, grid, map, colour.data());
 }
@@ -111,7 +156,7 @@ void runJob(KxDepthContext& ctx) {
     const size_t pixels = size_t(ctx.jobWidth) * ctx.jobHeight;
     const Buffer<uint8_t> blocks(grid.blocks, kxWorkMemory(ctx)), map(pixels, kxWorkMemory(ctx));
     const bool personFound = kxFindPerson(ctx, blocks.data(), grid.width, grid.height);
-    if (!personFound) matchViews(ctx, grid, blocks.data());
+    if (!personFound) findDepth(ctx, grid, blocks.data());
     kxEnlargeBlocks(blocks.data(), grid.width, grid.height, ctx.blockWidth, ctx.blockHeight, map.data(), ctx.jobWidth,
                     ctx.jobHeight);
     if (personFound) kxSlopeGround(ctx, map.data());
@@ -120,6 +165,22 @@ void runJob(KxDepthContext& ctx) {
 }
 
 }  // namespace
+
+int32_t kxFindNearest(KxDepthContext* ctx) {
+    const Grid grid(*ctx);
+    keepScratch(*ctx, grid);
+    const Buffer<uint8_t> map(grid.blocks, kxWorkMemory(*ctx));
+    matchViews(*ctx, grid, blockColours(*ctx, grid).data(), map.data());
+    std::vector<int32_t> nearness;
+    for (int y = 0, block = 0; y < grid.height; ++y)
+        for (int x = 0; x < grid.width; ++x, ++block)
+            if (isShared(*ctx, x, y))
+                nearness.push_back(kxNearSign(ctx->job.quarterTurns) * (ctx->job.disparityMin + map[block]));
+    if (nearness.empty()) return 0;
+    const auto nearest = nearness.end() - 1 - ptrdiff_t(nearness.size() / kBlocksPerThing);
+    std::nth_element(nearness.begin(), nearest, nearness.end());
+    return *nearest;
+}
 
 void kxDepthWorker(KxDepthContext* ctx) {
     guarded([&] {

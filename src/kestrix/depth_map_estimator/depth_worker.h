@@ -12,5 +12,8 @@ struct KxDepthContext;
 // On the frame thread, while no job runs. main: the camera's frame.
 void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main);
 
+// Matches the job's views and gives the disparity of the nearest thing, times kxNearSign. Throws std::bad_alloc.
+int32_t kxFindNearest(KxDepthContext* ctx);
+
 // Runs the job. Its last write is ctx->jobFinished = 1, also when it fails: the job map is then as it was.
 void kxDepthWorker(KxDepthContext* ctx);

@@ -110,7 +110,7 @@ bool isDoubtful(const KxRegionInfo& r, int neighbours, int blocks, int D) {
     const int64_t mean = r.intensity / (r.count + 1), variance = r.squares / (r.count + 1) - mean * mean;
     const bool isSmall = r.count < blocks / 100;
     const bool fillsItsBox = (r.maxX + 1 - r.minX) * (r.maxY + 1 - r.minY) * 8 < r.count * 10;
-    const int rim = D / 10 + 4;
+    const int rim = kxRegionRim(D);
     return (neighbours <= 1 && isSmall) || r.value < rim || r.value > D - rim ||
            (variance < 2000 && isSmall && fillsItsBox) || r.count < blocks / 400;
 }

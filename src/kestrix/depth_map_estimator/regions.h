@@ -24,7 +24,10 @@ void kxDisjointSetUnion(KxDisjointSet* set, int32_t a, int32_t b);
 // highest number + 1, at most 99998; 0 without memory.
 uint32_t kxLabelRegions(MHandle memory, const uint8_t* map, uint32_t* labels, int32_t width, int32_t height);
 
-// map: d - dmin of each block. Regions that are tiny, enclosed, flat or at the edge of the search range take the mean
-// of their trusted neighbours. A map of 1200 regions or more stays as it is, as it does without memory.
+// How far from either end of D disparities a region counts as mistaken.
+constexpr int kxRegionRim(int D) { return D / 10 + 4; }
+
+// map: d - dmin of each block. Regions that are tiny, enclosed, flat or at the rim of the search range take the mean of
+// their trusted neighbours. A map of 1200 regions or more stays as it is, as it does without memory.
 void kxRegionFilter(MHandle memory, const uint8_t* gray, uint8_t* map, const uint8_t* confidence, int32_t gridWidth,
                     int32_t gridHeight, int32_t D);
