@@ -13,7 +13,7 @@ struct ColourRule {
 // Loads the network with that rule into a runner of photographs.
 template <const ColourRule& rule>
 uint32_t loadColourNet(NetRunner* runner) {
-    NetWriter net(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {0, 0, 0, rule.blue, rule.green, rule.red, 0, rule.constant});
+    NetWriter net(NetForm::Cpu, {0, 0, 0, rule.blue, rule.green, rule.red, 0, rule.constant});
     net.output("out", net.convolve(net.input("in", 3, 320), 1, 2));
     DeviceNetInput input = {};
     std::strcpy(input.szImgName, "in");

@@ -21,7 +21,7 @@ DeviceNetInput inputNamed(const char* name, uint32_t format) {
 
 // Takes three planes, 0 to 1.
 uint32_t loadPhotoNet(NetRunner* runner) {
-    NetWriter net(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, weightsOfNet);
+    NetWriter net(NetForm::Cpu, weightsOfNet);
     net.output("out", net.convolve(net.input("in", 3, 320), 1, 2));
     runner->scale = 255;
     strcpy(runner->inputName[0], "in");
@@ -32,7 +32,7 @@ uint32_t loadPhotoNet(NetRunner* runner) {
 
 // Takes bytes, and the mask of the run before.
 uint32_t loadVideoNet(NetRunner* runner) {
-    NetWriter net(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, weightsOfNet);
+    NetWriter net(NetForm::Cpu, weightsOfNet);
     const NetMap picture = net.input("in", 3, 160), last = net.input("last", 1, 160);
     net.output("out", net.convolve(net.concat({picture, last}), 1, 2));
     strcpy(runner->inputName[0], "in");
@@ -44,9 +44,9 @@ uint32_t loadVideoNet(NetRunner* runner) {
 
 // The first network takes the first plane for the background, the second one answers a quarter everywhere.
 uint32_t loadTwoNets(NetRunner* runner) {
-    NetWriter first(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, {1, 0, 0, 0, 0, 0, 0, 0});
+    NetWriter first(NetForm::Cpu, {1, 0, 0, 0, 0, 0, 0, 0});
     first.output("out", first.convolve(first.input("small", 3, 112), 1, 2));
-    NetWriter second(NetForm::Cpu, {1, 1, 1, 1, 0, 3}, std::vector<float>{0, 0, 0, 0, .25f});
+    NetWriter second(NetForm::Cpu, std::vector<float>{0, 0, 0, 0, .25f});
     const NetMap picture = second.input("in", 3, 448), trimap = second.input("trimap", 1, 448);
     second.output("matte", second.convolve(second.concat({picture, trimap}), 1, 1));
     runner->firstWidth = runner->firstHeight = 112;

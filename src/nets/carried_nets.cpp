@@ -60,7 +60,7 @@ struct Layers : NetWriter {
 }  // namespace
 
 NetBlobs videoPersonNet() {
-    Layers net(NetForm::Cpu, {1, 1, 1, 31, 0, 3}, column(qvxVideoPersonWeights, qvxVideoPersonWeightsEnd));
+    Layers net(NetForm::Cpu, column(qvxVideoPersonWeights, qvxVideoPersonWeightsEnd), {1, 1, 31, 0});
     const NetMap picture = net.input("data", 3, 160);
     const NetMap premask = net.input("premask", 1, 160);
     const NetMap x80 = net.mix(net.relu(net.convolve(net.concat({picture, premask}), 3, 8, 2)), 8, 8, 12);
@@ -84,8 +84,7 @@ NetBlobs videoPersonNet() {
 }
 
 NetBlobs photoPersonNet(NetForm form) {
-    Layers net(form, {1, 1, 13, 41, 0, form == NetForm::Cpu ? 3.f : 0.f},
-               column(qvxPhotoPersonWeights, qvxPhotoPersonWeightsEnd));
+    Layers net(form, column(qvxPhotoPersonWeights, qvxPhotoPersonWeightsEnd), {1, 13, 41, 0});
     const NetMap centred = net.depthwise(net.input("input_1", 3, 320), 1);
     const NetMap x160 = net.convolve(net.relu6(net.depthwise(net.relu6(net.convolve(centred, 3, 8, 2)), 3)), 1, 8);
 
@@ -106,8 +105,7 @@ NetBlobs photoPersonNet(NetForm form) {
 }
 
 NetBlobs subjectNet(NetForm form) {
-    Layers net(form, {1, 1, 1, 1, 0, form == NetForm::Cpu ? 3.f : 0.f},
-               column(qvxSubjectWeights, qvxSubjectWeightsEnd));
+    Layers net(form, column(qvxSubjectWeights, qvxSubjectWeightsEnd));
     NetMap x = net.leaky(net.leaky(net.input("data", 3, 256), 3, 8, 2), 3, 16, 2);
     x = net.leaky(net.activateSum(x, 8), 3, 32, 2);
     x = net.leaky(net.addActive(net.activateSum(x, 16), 16), 3, 64, 2);

@@ -24,7 +24,7 @@ struct NetRunner {
     int32_t netId = 0;
     int32_t threadCount = 1;  // of the CPU: a run takes 5 ms, more threads wait for each other at every layer
     int32_t width = 0, height = 0, outChannels = 0;
-    Buffer<uint8_t> labelMask;  // where the last run found the person; the next one sees it
+    Buffer<uint8_t> labelMask;  // where the last run found the person: an input of the video network, with no say in it
 
     // Set by the loader, which may also change the input size.
     DeviceNet net;

@@ -8,7 +8,9 @@ namespace {
 // Roles in the ids of tensors.
 constexpr int kWritten = 0x77000, kRead = 0x88000, kNetInput = 0x800000, kNetOutput = 0x700000;
 
-constexpr size_t kLayerCount = 6;  // the word behind the header
+// Words of the header: whose conventions the layers follow, what runs them, and where their number stands.
+constexpr float kCaffe = 1, kProcessor = 3;
+constexpr size_t kLayerCount = 6;
 constexpr float kEndMarker = 0xAAAA;
 constexpr float kChannelAxis = 0x300;
 
@@ -26,10 +28,10 @@ enum LayerCode {
 
 }  // namespace
 
-NetWriter::NetWriter(NetForm form, std::initializer_list<float> header, const cv::Mat& weights)
+NetWriter::NetWriter(NetForm form, const cv::Mat& weights, const std::array<float, 4>& unread)
     : form_(form), given_(weights) {
-    blobs_.description = header;
-    blobs_.description.push_back(0);
+    const float platform = form == NetForm::Cpu ? kProcessor : 0;
+    blobs_.description = {kCaffe, unread[0], unread[1], unread[2], unread[3], platform, 0};  // no layers yet
     blobs_.weights.reserve(given_.total() + given_.total() / 8);  // what isn't used of it costs nothing
 }
 

@@ -2,6 +2,7 @@
 // ends read, and the weight blob.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <initializer_list>
 #include <opencv2/core.hpp>
@@ -23,12 +24,10 @@ struct NetMap {
 
 class NetWriter {
 public:
-    // header: the first six words; the fifth one after the framework code is the platform, 3 for the CPU. The
-    // weights and biases are taken from `weights`, a column of floats of 16 or 32 bits, in the order of the layers that
-    // have any.
-    NetWriter(NetForm form, std::initializer_list<float> header, const cv::Mat& weights);
-    NetWriter(NetForm form, std::initializer_list<float> header, const std::vector<float>& weights)
-        : NetWriter(form, header, cv::Mat(weights, true)) {}
+    // The weights and biases are taken from `weights`, a column of floats of 16 or 32 bits, in the order of the layers
+    // that have any. unread: words of the header that say nothing to either back end.
+    NetWriter(NetForm form, const cv::Mat& weights, const std::array<float, 4>& unread = {1, 1, 1, 0});
+    NetWriter(NetForm form, const std::vector<float>& weights) : NetWriter(form, cv::Mat(weights, true)) {}
 
     NetMap input(const char* name, int channels, int side);
     // Square kernels, padded so that only a stride makes the map smaller.

@@ -17,11 +17,10 @@ DeviceNetInput inputNamed(const char* name, uint32_t format) {
 
 uint32_t loadVideoPersonNet(NetRunner* runner) {
     if (!runner) return QVX_BAD_ARGUMENT;
-    constexpr float mean[] = {128, 128, 128}, scale[] = {1, 1, 1};
+    constexpr float mean[] = {128, 128, 128};
     DeviceNetInput picture = inputNamed("data", PIXEL_BGR);
     picture.iIsSubMean = 1;
     picture.pfMean = mean;
-    picture.pfNorm = scale;
     runner->width = runner->height = 160;
     std::strcpy(runner->inputName[0], "data");
     std::strcpy(runner->inputName[1], "premask");
@@ -32,16 +31,12 @@ uint32_t loadVideoPersonNet(NetRunner* runner) {
 
 uint32_t loadPhotoPersonNet(NetRunner* runner) {
     if (!runner) return QVX_BAD_ARGUMENT;
-    static constexpr float mean[] = {0, 0, 0}, scale[] = {255, 255, 255};
-    DeviceNetInput picture = inputNamed("input_1", PIXEL_R_G_B);
-    picture.pfMean = mean;
-    picture.pfNorm = scale;
     runner->width = runner->height = 320;
     runner->mean = 0.f;
     runner->scale = 255.f;
     std::strcpy(runner->inputName[0], "input_1");
     std::strcpy(runner->outputName, "conv2d_1/BiasAdd");
-    static GpuNet& net = *new GpuNet{photoPersonNet, {picture}};
+    static GpuNet& net = *new GpuNet{photoPersonNet, {inputNamed("input_1", PIXEL_R_G_B)}};
     runner->net.gpu = &net;
     return QVX_OK;
 }

@@ -41,8 +41,6 @@ bool toPicture(const SubjectCandidate& found, const float m[6], const ImageDesc&
     return box->left < picture.width && box->top < picture.height && box->right > 0 && box->bottom > 0;
 }
 
-bool isRightAngle(uint8_t code) { return code >= 3 && code <= 6; }
-
 }  // namespace
 
 uint32_t superNetDetectorCreate(MHandle memory, SuperNetDetector** out) {
@@ -166,7 +164,7 @@ uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const I
     if (!detector || !image || !out || detector->memory != memory) return QVX_BAD_ARGUMENT;
     *out = {};
     if (!hasPlanes(*image)) return QVX_BAD_ARGUMENT;
-    if (!isRightAngle(detector->turnCode)) return QVX_OK;
+    if (!isTurnCode(detector->turnCode)) return QVX_OK;
     return guarded([&]() -> uint32_t {
         SubjectNet& network = *detector->network;
         uint32_t status = fillSubjectNetInput(detector->turnCode, image, &network.inputImage, detector->imageTransform);

@@ -47,6 +47,7 @@ uint32_t superNetDetectorDestroy(MHandle memory, SuperNetDetector** detector);
 // The clockwise turn that makes the picture upright: 3 none, 4 by 90, 6 by 180, 5 by 270 degrees. With any other
 // code a run finds nothing.
 uint32_t superNetDetectorSetTurn(SuperNetDetector* detector, uint8_t code);
+inline bool isTurnCode(uint8_t code) { return code >= 3 && code <= 6; }
 // The boxes in picture pixels, best first, and their scores as the bits of a float. QVX_FAILED when the network did.
 // The fourth argument isn't read.
 uint32_t superNetDetectorRun(MHandle memory, SuperNetDetector* detector, const ImageDesc* image, const void*,

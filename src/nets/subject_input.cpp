@@ -62,7 +62,7 @@ void superNetInvertAffine(const float m[6], float out[6]) {
 uint32_t fillSubjectNetInput(uint8_t turnCode, const ImageDesc* src, ImageDesc* dst, float transformOut[6]) {
     if (!isRgb24(dst->format)) return QVX_UNSUPPORTED;
     if (src->width < 1 || src->height < 1) return QVX_BAD_ARGUMENT;
-    const bool isTurn = turnCode >= 3 && turnCode <= 6;
+    const bool isTurn = isTurnCode(turnCode);
     float forward[6];
     fitInto(float(dst->width), isTurn ? float(uprightAngle(turnCode - 2u) / 90) : 0, *src, forward);
     if (!isTurn) forward[0] = forward[1] = forward[3] = forward[4] = 0;
