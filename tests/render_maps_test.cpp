@@ -49,8 +49,7 @@ TEST(BlurMap, ReachesFartherBehindTheFocusThanBefore) {
         const BlurMap map = bokehBuildBlurMap(r, c.focus, 22);
         EXPECT_EQ(map.range.top, c.top) << c.focus;
         EXPECT_EQ(map.range.start, c.start) << c.focus;
-        EXPECT_EQ(map.levels.at<uint8_t>(30, c.focus == 112 ? 5 : 75) == 1, c.focus == 112 || c.focus == 240)
-            << c.focus;
+        EXPECT_EQ(map.blur.at<uint8_t>(30, c.focus == 112 ? 5 : 75) == 1, c.focus == 112 || c.focus == 240) << c.focus;
     }
 }
 

@@ -47,7 +47,7 @@ struct BlurCurve {
 
 // The per-pixel pass, one entry for each depth code.
 struct LevelTables {
-    uint8_t radius[256];      // the blur value, at least 1
+    uint8_t blur[256];        // at least 1
     uint8_t complement[256];  // 127 - blur by depth alone
     uint8_t ramp[256];        // falls steeply behind the focus; tells where lights may shine
 };
@@ -60,8 +60,8 @@ LevelTables bokehBlurMapLevels(const BlurCurve& curve, int focus, const RenderSe
         const int distance = std::abs(depth - focus), m = std::min(distance, 127);
         const bool front = depth < focus;
         const int blur = curve.blur[front ? (m * curve.frontRatio) >> 5 : m];
-        const int radius = front ? std::min((blur * settings.frontGain) >> 4, frontLimit) : blur;
-        t.radius[depth] = uint8_t(std::max(radius, 1));
+        const int limited = front ? std::min((blur * settings.frontGain) >> 4, frontLimit) : blur;
+        t.blur[depth] = uint8_t(std::max(limited, 1));
         t.complement[depth] = uint8_t(std::clamp(127 - blur, 1, 126));
         t.ramp[depth] =
             depth < focus - 10 ? 127 : uint8_t(std::max<int64_t>(0, 127 - ((int64_t(slope) * distance) >> 16)));
@@ -79,29 +79,29 @@ struct Smoothing {
     int strong;           // blur values above are strong
     int nearer;           // depth codes below are well in front of the focus
 
-    Smoothing(const RenderSettings& settings, int focus, const BlurCurve& curve, int levels) {
+    Smoothing(const RenderSettings& settings, int focus, const BlurCurve& curve, int discs) {
         const bool quarter = settings.quarterSize;
-        reach = quarter ? levels >> 1 : levels > 13 ? 9 : (levels >> 1) + 3;
+        reach = quarter ? discs >> 1 : discs > 13 ? 9 : (discs >> 1) + 3;
         softness = quarter ? reach / 3 : reach < 5 ? reach - 2 : 3;
-        float step = float(curve.top - curve.start) / float(levels);
+        float step = float(curve.top - curve.start) / float(discs);
         if (settings.layoutMode == 1) step *= 0.5f;
-        strong = std::min(saturateToInt<int>(step * float(levels) * 0.25f + float(curve.start)),
+        strong = std::min(saturateToInt<int>(step * float(discs) * 0.25f + float(curve.start)),
                           saturateToInt<int>((quarter ? 2 : 3) * step + float(curve.start)));
         const int first = std::max(curve.firstStrong(), 1);
         nearer = quarter ? focus - std::min(first - 1, 3 * curve.startIndex) : focus + 1 - first;
     }
 };
 
-// Smooths the blur map (radius) and its complement where they jump between strong blurs, and leaves the borders
+// Smooths the blur map and its complement where they jump between strong blurs, and leaves the borders
 // of the sharp region alone. Takes the complement, and gives it back smoothed, with the blur map in `blur`.
-void bokehSmoothBlurMap(const cv::Mat& depth, const cv::Mat& radius, const Smoothing& s, MHandle memory,
+void bokehSmoothBlurMap(const cv::Mat& depth, const cv::Mat& unsmoothed, const Smoothing& s, MHandle memory,
                         cv::Mat& complement, cv::Mat& blur) {
     WorkImage mask(memory, depth.rows, depth.cols, CV_8U), widened(memory, depth.rows, depth.cols, CV_8U);
     maxFilter(nullptr, complement, widened, Window::Square3);
 
     // Strongly blurred things in front of the focus, grown, with soft borders.
     bokehThresholdBelow(nullptr, depth, mask, s.nearer);
-    bokehThresholdAbove(nullptr, radius, complement, s.strong);
+    bokehThresholdAbove(nullptr, unsmoothed, complement, s.strong);
     bokehMaskAnd(nullptr, mask, complement, mask);
     boxMean(nullptr, mask, blur, s.reach);
     bokehBinarize(nullptr, blur);
@@ -114,8 +114,8 @@ void bokehSmoothBlurMap(const cv::Mat& depth, const cv::Mat& radius, const Smoot
 
     boxMean(nullptr, widened, complement, s.reach);
     bokehMaskBlend(nullptr, widened, complement, complement, mask);
-    boxMean(nullptr, radius, blur, s.reach);
-    bokehMaskBlend(nullptr, radius, blur, blur, mask);
+    boxMean(nullptr, unsmoothed, blur, s.reach);
+    bokehMaskBlend(nullptr, unsmoothed, blur, blur, mask);
 }
 
 DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& curve, int32_t discs) {
@@ -129,21 +129,21 @@ DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& 
     const int rampRadius = int(std::min<int64_t>(int64_t(discs) * depth.cols / r.workY.cols, depth.cols));
     const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + reachOf(Window::Square3));
     forOverlappingBands(r.pool, depth.rows, margin, [&](const cv::Range& wide, const cv::Range& own) {
-        WorkImage radius = image(wide.size()), ramp = image(wide.size()), complement = image(wide.size()),
+        WorkImage unsmoothed = image(wide.size()), ramp = image(wide.size()), complement = image(wide.size()),
                   blur = image(wide.size());
         const cv::Mat band = depth.rowRange(wide);
         for (int y = 0; y < band.rows; ++y) {
             const uint8_t* d = band.ptr(y);
-            uint8_t *blurs = radius.ptr(y), *complements = complement.ptr(y), *ramps = ramp.ptr(y);
+            uint8_t *blurs = unsmoothed.ptr(y), *complements = complement.ptr(y), *ramps = ramp.ptr(y);
             for (int x = 0, cols = band.cols; x < cols; ++x) {
-                blurs[x] = tables.radius[d[x]];
+                blurs[x] = tables.blur[d[x]];
                 complements[x] = tables.complement[d[x]];
                 ramps[x] = tables.ramp[d[x]];
             }
         }
         boxMean(nullptr, ramp, blur, rampRadius);
         keepOwnRows(blur, wide, own, maps.ramp);
-        bokehSmoothBlurMap(band, radius, smoothing, memory, complement, blur);
+        bokehSmoothBlurMap(band, unsmoothed, smoothing, memory, complement, blur);
         keepOwnRows(complement, wide, own, maps.complement);
         keepOwnRows(blur, wide, own, maps.blur);
     });
@@ -159,21 +159,21 @@ BlurMap bokehBuildBlurMap(const BokehRenderer& r, int focus, int32_t discs) {
     const DepthSizeMaps maps = depthSizeMaps(r, focus, curve, discs);
 
     BlurMap map;
-    map.levels = WorkImage(nullptr, r.workY.rows, r.workY.cols, CV_8U);
+    map.blur = WorkImage(nullptr, r.workY.rows, r.workY.cols, CV_8U);
     map.range = {curve.start, curve.top, discs};
     map.ramp = r.workingMap();
     map.complement = r.workingMap();
     fitMap(r.pool, maps.ramp, map.ramp);
     fitMap(r.pool, maps.complement, map.complement);
-    WorkImage levels = r.workingMap();
-    fitMap(r.pool, maps.blur, levels);
-    if (maps.blur.size() == levels.size()) {
-        bokehBlurMapMedian<3>(r.pool, levels, map.levels, r.edgeMap);
-    } else if (r.settings.layoutMode != 1 && 2 * levels.cols == r.src.width) {
-        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, map.range, &levels, &map.complement);
-        bokehBlurMapMedian<4>(r.pool, levels, map.levels, ring);
+    WorkImage blur = r.workingMap();
+    fitMap(r.pool, maps.blur, blur);
+    if (maps.blur.size() == blur.size()) {
+        bokehBlurMapMedian<3>(r.pool, blur, map.blur, r.edgeMap);
+    } else if (r.settings.layoutMode != 1 && 2 * blur.cols == r.src.width) {
+        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, map.range, &blur, &map.complement);
+        bokehBlurMapMedian<4>(r.pool, blur, map.blur, ring);
     } else {
-        bokehBlurMapMedian<4>(r.pool, levels, map.levels, r.edgeMap);
+        bokehBlurMapMedian<4>(r.pool, blur, map.blur, r.edgeMap);
     }
     return map;
 }

@@ -149,7 +149,7 @@ void bokehGuidedWeightedMedian(ParallelEngine* pool, const GuidedMedianArgs& arg
 }
 
 WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse, const BlurRange& range,
-                                  WorkImage* levels, WorkImage* complement) {
+                                  WorkImage* blur, WorkImage* complement) {
     const float step = range.step(), start = float(range.start);
     const int strong =
         std::min(saturateToInt<int>(step * float(range.discs) * 0.25f + start), saturateToInt<int>(2 * step + start));
@@ -175,13 +175,13 @@ WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse,
     const int threshold = saturateToInt<int>(1.2f * start);
     constexpr float kSigmaS = 24, kSigmaY = 16, kSigmaC = 8;
     bokehGuidedWeightedMedian(
-        r.pool, {*levels, r.workY, chroma, ring, refined, kMaxWindow, threshold, kSigmaS, kSigmaY, kSigmaC});
+        r.pool, {*blur, r.workY, chroma, ring, refined, kMaxWindow, threshold, kSigmaS, kSigmaY, kSigmaC});
     forRows(r.pool, refined.rows, [&](int y) {
-        const uint8_t *before = levels->ptr(y), *after = refined.ptr(y);
+        const uint8_t *before = blur->ptr(y), *after = refined.ptr(y);
         uint8_t* c = complement->ptr(y);
         for (int x = 0, cols = refined.cols; x < cols; ++x)
             c[x] = std::max(c[x], uint8_t(after[x] < before[x] ? std::min(127 - after[x], 126) : 0));
     });
-    *levels = std::move(refined);
+    *blur = std::move(refined);
     return ring;
 }

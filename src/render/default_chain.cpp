@@ -30,10 +30,10 @@ const cv::Mat& atHalfSize(const BokehRenderer& r, const cv::Mat& map, WorkImage*
 // Rows of the blur map with softer borders than the blur itself has: the mean of means, by their radii. The outermost
 // kSoftReach rows are only right at the picture's border.
 constexpr int kFirstMean = 2, kSecondMean = 1, kSoftReach = kFirstMean + kSecondMean;
-WorkImage softLevels(const BokehRenderer& r, const cv::Mat& levels, const cv::Range& rows) {
-    auto image = [&] { return WorkImage(*r.memory, rows.size(), levels.cols, CV_8U); };
+WorkImage softBlur(const BokehRenderer& r, const cv::Mat& blurMap, const cv::Range& rows) {
+    auto image = [&] { return WorkImage(*r.memory, rows.size(), blurMap.cols, CV_8U); };
     WorkImage once = image(), twice = image();
-    boxMean(nullptr, levels.rowRange(rows), once, kFirstMean);
+    boxMean(nullptr, blurMap.rowRange(rows), once, kFirstMean);
     boxMean(nullptr, once, twice, kSecondMean);
     return twice;
 }
@@ -41,6 +41,7 @@ WorkImage softLevels(const BokehRenderer& r, const cv::Mat& levels, const cv::Ra
 }  // namespace
 
 RenderDiscs bokehPrepareApertures(int32_t radius) {
+    // The working image has half the photograph's sides: what is the radius there is the diameter here.
     const int32_t diameter = std::max(radius, 3) | 1;
     return bokehPrepareApertures(diameter, 2 * std::max(diameter >> 2, 1) + 1);
 }
@@ -60,7 +61,7 @@ WorkImage findHighlights(const BokehRenderer& r) {
 BlurPlan planBlur(const BokehRenderer& r, const RenderDiscs& discs, int focus) {
     BlurMap map = bokehBuildBlurMap(r, focus, int32_t(discs.luma.size()));
     WorkImage highlights = findHighlights(r);  // then: where weights are too large for one byte
-    BlurPlan plan = {std::move(map.levels), map.range, r.workingMap(CV_16S), WorkImage()};
+    BlurPlan plan = {std::move(map.blur), map.range, r.workingMap(CV_16S), WorkImage()};
     bokehApertureWeightMap(r.pool, map.ramp, highlights, map.complement, plan.weights, highlights,
                            discs.luma.back().area);
     if (r.settings.layoutMode == 1 || !r.settings.plainLumaBlur) {
@@ -76,7 +77,7 @@ WorkImage blurLuma(const BokehRenderer& r, const RenderDiscs& discs, const BlurP
     const cv::Mat* mask = plan.blendMask.empty() ? nullptr : &plan.blendMask;
     WorkImage out = r.workingMap();
     // clang-format off
-    const DiscBlurArgs args = {r.pool, *r.memory, plan.levels, plan.weights, r.workY, r.workY, out, mask,
+    const DiscBlurArgs args = {r.pool, *r.memory, plan.blurMap, plan.weights, r.workY, r.workY, out, mask,
                                discs.luma, levels, flatBlocks};
     // clang-format on
     // The estimates of the table kernels are worth their while where rows are whole blocks.
@@ -92,7 +93,7 @@ WorkImage blurChroma(const BokehRenderer& r, const RenderDiscs& discs, const Blu
     const int32_t count = int32_t(discs.chroma.size());
     const BlurLevelTable levels = bokehBlurLevelTable(plan.range.start, count, plan.range.step(count + 1));
     WorkImage out(*r.memory, r.workVU.rows, r.workVU.cols, CV_8UC2);
-    bokehTableBlurChroma({r.pool, *r.memory, plan.levels, plan.weights, r.workVU, r.workVU, out, nullptr, discs.chroma,
+    bokehTableBlurChroma({r.pool, *r.memory, plan.blurMap, plan.weights, r.workVU, r.workVU, out, nullptr, discs.chroma,
                           levels, flatBlocks});
     return out;
 }
@@ -103,10 +104,10 @@ WorkImage repairSeams(const BokehRenderer& r, const BlurPlan& plan, const cv::Ma
     constexpr int kReach = reachOf(kAround) + reachOf(kGrowth);
     forOverlappingBands(r.pool, repaired.rows, kReach, [&](const cv::Range& wide, const cv::Range& own) {
         auto image = [&] { return WorkImage(*r.memory, wide.size(), repaired.cols, CV_8U); };
-        const cv::Mat levels = plan.levels.rowRange(wide);
+        const cv::Mat blur = plan.blurMap.rowRange(wide);
         WorkImage highest = image(), lowest = image(), seams = image();
-        maxFilter(nullptr, levels, highest, Window::Square3);
-        minFilter(nullptr, levels, lowest, kAround);
+        maxFilter(nullptr, blur, highest, Window::Square3);
+        minFilter(nullptr, blur, lowest, kAround);
         bokehDiffMask(nullptr, lowest, highest, seams, plan.range.start);
         maxFilter(nullptr, seams, highest, kGrowth);
         bokehMaskedSmooth3x3(nullptr, luma.rowRange(wide), lowest, highest);
@@ -126,27 +127,27 @@ void enlargeResult(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& 
         WorkImage largeChroma(*r.memory, chroma.rows, chroma.cols, CV_8UC2);
         fitMap(r.pool, blurredLuma, largeLuma);
         fitMap(r.pool, blurredChroma, largeChroma);
-        const WorkImage soft = softLevels(r, plan.levels, cv::Range(0, plan.levels.rows));
-        const cv::Mat& levels = atHalfSize(r, soft, &own);
-        bokehFocusBandBlend(r.pool, ownLuma, levels, start, largeLuma, luma, step);
-        bokehFocusBandBlend(r.pool, ownChroma, levels, start, largeChroma, chroma, step);
+        const WorkImage soft = softBlur(r, plan.blurMap, cv::Range(0, plan.blurMap.rows));
+        const cv::Mat& blur = atHalfSize(r, soft, &own);
+        bokehFocusBandBlend(r.pool, ownLuma, blur, start, largeLuma, luma, step);
+        bokehFocusBandBlend(r.pool, ownChroma, blur, start, largeChroma, chroma, step);
         return;
     }
-    // The luma's enlargement looks at one row beyond a band, the soft levels at more.
+    // The luma's enlargement looks at one row beyond a band, the soft blur at more.
     forOverlappingBands(r.pool, blurredLuma.rows, kSoftReach, [&](const cv::Range& wide, const cv::Range& own) {
         const cv::Range inBand(own.start - wide.start, own.end - wide.start);
-        const WorkImage soft = softLevels(r, plan.levels, wide);
-        const cv::Mat levels = soft.rowRange(inBand);
+        const WorkImage soft = softBlur(r, plan.blurMap, wide);
+        const cv::Mat blur = soft.rowRange(inBand);
         WorkImage largeLuma(*r.memory, 2 * wide.size(), luma.cols, CV_8U);
         fitMap(nullptr, blurredLuma.rowRange(wide), largeLuma);
         cv::Mat out = luma.rowRange(2 * own.start, 2 * own.end);
-        bokehFocusBandBlend(nullptr, ownLuma.rowRange(2 * own.start, 2 * own.end), levels, start,
+        bokehFocusBandBlend(nullptr, ownLuma.rowRange(2 * own.start, 2 * own.end), blur, start,
                             largeLuma.rowRange(2 * inBand.start, 2 * inBand.end), out, step);
 
         WorkImage largeChroma(*r.memory, own.size(), chroma.cols, CV_8UC2);
         bokehUpsampleVU2x(blurredChroma, own.start / 2, own.end / 2, largeChroma);
         out = chroma.rowRange(own);
-        bokehFocusBandBlend(nullptr, ownChroma.rowRange(own), levels, start, largeChroma, out, step);
+        bokehFocusBandBlend(nullptr, ownChroma.rowRange(own), blur, start, largeChroma, out, step);
     });
 }
 
@@ -160,7 +161,7 @@ void addGrain(const BokehRenderer& r, const BlurPlan& plan) {
     if (!r.settings.grainMode || !isTwiceWorkingSize(r)) return;
     cv::Mat luma = lumaOf(r.dst);
     bokehGaussianStep(r.pool, r.settings, lumaOf(r.src), luma,
-                      softLevels(r, plan.levels, cv::Range(0, plan.levels.rows)), r.edgeMap, plan.range.start);
+                      softBlur(r, plan.blurMap, cv::Range(0, plan.blurMap.rows)), r.edgeMap, plan.range.start);
 }
 
 WorkImage bokehRenderDefault(const BokehRenderer& r, int focus, int32_t radius) {
@@ -174,5 +175,5 @@ WorkImage bokehRenderDefault(const BokehRenderer& r, int focus, int32_t radius) 
     enlargeResult(r, plan, luma, chroma);
     smoothDepthEdges(r);
     addGrain(r, plan);
-    return std::move(plan.levels);
+    return std::move(plan.blurMap);
 }

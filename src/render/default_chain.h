@@ -18,7 +18,7 @@ struct RenderDiscs {
 
 // What the blur goes by.
 struct BlurPlan {
-    WorkImage levels;  // the blur map
+    WorkImage blurMap;
     BlurRange range;
     WorkImage weights;    // s16: what a pixel counts in the discs that cover it
     WorkImage blendMask;  // where neighbouring disc sizes are mixed; empty: everywhere

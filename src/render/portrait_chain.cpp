@@ -13,7 +13,7 @@ BlurMap bokehBlurMapPortrait(const BokehRenderer& r, int focus, int32_t diameter
 
 WorkImage bokehRenderPortrait(const BokehRenderer& r, BlurMap blurMap) {
     const BlurRange& range = blurMap.range;
-    WorkImage& subject = blurMap.levels;
+    WorkImage& subject = blurMap.blur;
     bokehThresholdBelow(r.pool, subject, subject,
                         saturateToInt<int>(range.step() * r.look.portraitReach + float(range.start)));
     WorkImage mask(*r.memory, r.dst.height, r.dst.width, CV_8U);

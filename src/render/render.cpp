@@ -19,6 +19,8 @@ namespace {
 constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
 constexpr int32_t kPortraitDiameter = 17;
 constexpr int32_t kLeastRadius = 3, kMostRadius = 70;  // of the aperture; the second at intensity 100
+// An effect mode that the public header has no name for.
+constexpr uint32_t kPlainBlur = 4;
 
 // Gives a render-only engine the map and the faces of a blob, or answers QVX_NOT_READY.
 uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
@@ -127,7 +129,8 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     if (intensity <= 0) return QVX_OK;
 
     // The alternative chains know no other effect than blur.
-    if (drawsLights(engine->renderSettings) && engine->effectMode != QVX_EFFECT_REFOCUS && engine->effectMode != 4)
+    if (drawsLights(engine->renderSettings) && engine->effectMode != QVX_EFFECT_REFOCUS &&
+        engine->effectMode != kPlainBlur)
         return QVX_UNSUPPORTED;
 
     auto matte = std::make_shared<BokehRenderer>();  // all that is asked for after the render

@@ -100,8 +100,8 @@ cv::Mat stampDiscs(ParallelEngine* pool, const cv::Mat& strength, const cv::Mat&
 WorkImage bokehSplatLuma(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat& strengths,
                          const std::vector<cv::Mat>& discs, cv::Mat& luma) {
     const int largest = int(discs.size()) - 1;
-    const cv::Mat stamped = stampDiscs(r.pool, strengths, plan.levels, discs, bokehSplatLevelTable(plan.range, largest),
-                                       lumaGain(r.settings, largest));
+    const cv::Mat stamped = stampDiscs(r.pool, strengths, plan.blurMap, discs,
+                                       bokehSplatLevelTable(plan.range, largest), lumaGain(r.settings, largest));
     WorkImage overlay = r.workingMap();
     forRows(r.pool, overlay.rows, [&](int y) {
         const uint16_t* q = stamped.ptr<uint16_t>(y);
@@ -129,7 +129,7 @@ void bokehSplatChroma(const BokehRenderer& r, const BlurPlan& plan, const cv::Ma
     for (int y = 0; y < sums.rows; ++y)
         for (int x = 0; x < sums.cols; ++x) {
             if (strength.ptr(y)[x] < 2) continue;
-            const int half = levels[plan.levels.ptr(2 * y)[2 * x]] + 1;
+            const int half = levels[plan.blurMap.ptr(2 * y)[2 * x]] + 1;
             const uint8_t* colour = r.workVU.ptr(y) + 2 * x;
             const cv::Rect square =
                 cv::Rect(x - half, y - half, 2 * half + 1, 2 * half + 1) & cv::Rect({0, 0}, sums.size());

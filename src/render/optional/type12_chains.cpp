@@ -23,7 +23,7 @@ struct LightPlan {
 LightPlan weighPixels(const BokehRenderer& r, const RenderDiscs& discs, int focus, bool blendMask) {
     BlurMap map = bokehBuildBlurMap(r, focus, int32_t(discs.luma.size()));
     const WorkImage highlights = findHighlights(r);
-    LightPlan plan = {{std::move(map.levels), map.range, r.workingMap(CV_16S), WorkImage()}, r.workingMap()};
+    LightPlan plan = {{std::move(map.blur), map.range, r.workingMap(CV_16S), WorkImage()}, r.workingMap()};
     WorkImage overflow = r.workingMap();
     if (r.settings.morphSwitch) {
         bokehHighlightWeightMap(r.pool, map.ramp, highlights, map.complement, plan.blur.weights, plan.strengths);
@@ -72,9 +72,9 @@ WorkImage blurTwice(const BokehRenderer& r, const BlurPlan& plan, const cv::Mat&
     WorkImage between(*r.memory, source.rows, source.cols, source.type());
     WorkImage out(*r.memory, source.rows, source.cols, source.type());
     (luma ? bokehTableBlurType2 : bokehTableBlurChroma)(
-        {r.pool, *r.memory, plan.levels, plan.weights, source, source, between, nullptr, discs, levels.first});
+        {r.pool, *r.memory, plan.blurMap, plan.weights, source, source, between, nullptr, discs, levels.first});
     (luma ? bokehTableBlurPlain : bokehTableBlurChroma)(
-        {r.pool, *r.memory, plan.levels, plan.weights, between, source, out, nullptr, discs, levels.second});
+        {r.pool, *r.memory, plan.blurMap, plan.weights, between, source, out, nullptr, discs, levels.second});
     return out;
 }
 
@@ -90,7 +90,7 @@ WorkImage bokehRenderType1(const BokehRenderer& r, int focus, int32_t radius) {
     enlargeResult(r, plan.blur, luma, chroma);
     smoothDepthEdges(r);
     addGrain(r, plan.blur);
-    return std::move(plan.blur.levels);
+    return std::move(plan.blur.blurMap);
 }
 
 TwoPassSizes bokehTwoPassSizes(int32_t radius) {
@@ -128,5 +128,5 @@ WorkImage bokehRenderType2(const BokehRenderer& r, int focus, int32_t radius) {
         fitMap(r.pool, chroma, outVU);
     }
     addGrain(r, plan.blur);
-    return std::move(plan.blur.levels);
+    return std::move(plan.blur.blurMap);
 }
