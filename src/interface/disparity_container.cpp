@@ -13,6 +13,9 @@ constexpr uint8_t kMagic[4] = {'P', 'M', 'P', 'D'};
 constexpr uint32_t kHeaderBytes = 32, kPreambleBytes = 1024, kDataOffset = kHeaderBytes + kPreambleBytes;
 constexpr uint32_t kChunks = 50, kChunkBytes = 1024, kSeparatorBytes = 128;
 constexpr uint32_t kChunkStride = kChunkBytes + kSeparatorBytes;
+constexpr uint32_t kWriterTag = 0;  // the trailer; the header has it, too
+static_assert(kSmallestPackedBlob == kChunks * kChunkBytes, "");
+static_assert(bkimContainerSize(0) == kDataOffset + kChunks * kSeparatorBytes + sizeof kWriterTag, "");
 
 // The engine's map; faces gives it a place for its faces.
 DisparityBlobView viewOf(const RefocusEngine& engine, DisparityFace faces[16]) {
@@ -60,8 +63,7 @@ uint32_t bkimPackDisparity(uint8_t* blob, uint32_t raw, uint8_t* out, uint32_t t
     const uint32_t status = bkimFlipDisparityRows(blob, raw);
     if (status != QVX_OK) return status;
 
-    const uint32_t writerTag = 0;
-    const uint32_t header[] = {wordAt(kMagic), 2 | 100 << 16, 1, total, raw, kDataOffset, writerTag, 0};
+    const uint32_t header[] = {wordAt(kMagic), 2 | 100 << 16, 1, total, raw, kDataOffset, kWriterTag, 0};
     static_assert(sizeof header == kHeaderBytes, "");
     MMemCpy(out, header, sizeof header);
     MMemSet(out + kHeaderBytes, 0x80, kPreambleBytes);
@@ -71,7 +73,7 @@ uint32_t bkimPackDisparity(uint8_t* blob, uint32_t raw, uint8_t* out, uint32_t t
         std::iota(to + kChunkBytes, to + kChunkStride, uint8_t(0));
     }
     MMemCpy(to, blob + kSmallestPackedBlob, raw - kSmallestPackedBlob);
-    MMemCpy(out + total - sizeof writerTag, &writerTag, sizeof writerTag);
+    MMemCpy(out + total - sizeof kWriterTag, &kWriterTag, sizeof kWriterTag);
     return QVX_OK;
 }
 

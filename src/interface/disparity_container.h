@@ -15,7 +15,8 @@ uint32_t bkimFlipDisparityRows(uint8_t* blob, uint32_t size);
 
 constexpr uint32_t kSmallestPackedBlob = 50 * 1024;
 
-inline uint32_t bkimContainerSize(uint32_t raw) { return raw + 7460; }
+// With the header, the preamble, 50 separators of 128 bytes and the trailer.
+constexpr uint32_t bkimContainerSize(uint32_t raw) { return raw + 7460; }
 
 // Writes the container of a blob of raw bytes, at least kSmallestPackedBlob, into out, which holds
 // total = bkimContainerSize(raw) bytes. Turns the blob's rows over on the way.

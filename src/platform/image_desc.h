@@ -18,8 +18,8 @@ using ImgRect = FaceRect;
 
 // One plane of a format. A row holds (width >> shiftX) * bytes bytes, the plane height >> shiftY rows.
 struct PlaneGeometry {
-    uint8_t bytes;   // an element: a pixel, or a chroma pair
-    uint8_t shiftX;  // element columns = width >> shiftX
+    uint8_t bytes;   // of a column: a pixel, or half a chroma pair, since rows of an odd width end in one
+    uint8_t shiftX;  // columns = width >> shiftX
     uint8_t shiftY;
 };
 

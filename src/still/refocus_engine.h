@@ -15,8 +15,10 @@ struct NetRunner;      // nets/
 
 // What one capture leaves: its map, and the boxes that came with it, at the map's size.
 struct CaptureResult {
-    bool disparityReady = false;  // since the first capture; without a map, renders then give the picture back
-    cv::Mat disparity;            // 8 bits, 0 unknown
+    // True from the first capture on, even a failed one. Without a map renders then give the picture back unchanged.
+    bool disparityReady = false;
+    cv::Mat disparity;  // 8 bits, 0 unknown
+    // Of the map, and of the search that made it. No exported call hands these out.
     int32_t disparityMin = 0, disparityMax = 0;
     int32_t disparityOffset = 0, disparityRange = 0;
     int32_t faceCount = 0;
@@ -65,8 +67,9 @@ struct SpotRule {
 
 // Which steps a render takes. No exported call changes these: photographs use them as they stand here.
 struct RenderSettings {
-    int32_t renderType = 0;  // 0 the default chains, 1 and 2 the alternatives
-    int32_t morphSwitch = 0;
+    int32_t renderType = 0;   // 0 the default chains, 1 and 2 the alternatives
+    int32_t morphSwitch = 0;  // not 0: only small bright spots count as highlights
+    // In front of the focus the blur is so many 16ths of that behind it, and at most so many tenths of the largest.
     int32_t frontGain = 13, frontCap = 6;
     int32_t intensityLimit = 100;
     SpotRule spots;
@@ -74,7 +77,9 @@ struct RenderSettings {
     float grainSigma = 3.0f, grainSparsity = 0.0f;
     bool grainEverywhere = true;
     int32_t grainFilter = 0;
-    int32_t plainLumaBlur = 0, layoutMode = 0, guideSmoothing = 0;
+    int32_t plainLumaBlur = 0;  // not 0: disc sizes are mixed everywhere, not just around highlights
+    int32_t layoutMode = 0;  // 1: plainLumaBlur doesn't count, and the blur map's edges stay as the depth map has them
+    int32_t guideSmoothing = 0;
     bool quarterSize = false, fullSizeWork = false;
 };
 
