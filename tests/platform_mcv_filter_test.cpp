@@ -4,7 +4,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "platform/box_mean.h"
-#include "platform/mcv/box_filter.h"
+#include "platform/mcv/optional/box_filter.h"
 #include "platform/mcv/optional/box_filter_more.h"
 #include "platform/mcv/optional/filters_3x3.h"
 #include "platform/mcv/optional/gauss.h"

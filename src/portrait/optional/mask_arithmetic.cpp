@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/mcv/box_filter.h"
+#include "platform/mcv/optional/box_filter.h"
 #include "portrait/mask_resize.h"
 
 uint32_t pmaskMinImages(ParallelEngine* pool, const ImageDesc* a, const ImageDesc* b, ImageDesc* out, uint32_t flag) {

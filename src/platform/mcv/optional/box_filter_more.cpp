@@ -1,7 +1,7 @@
 #include "platform/mcv/optional/box_filter_more.h"
 
 #include "platform/box_mean.h"
-#include "platform/mcv/box_ring.h"
+#include "platform/mcv/optional/box_ring.h"
 
 using namespace mcv;
 

@@ -1,6 +1,6 @@
-#include "platform/mcv/box_filter.h"
+#include "platform/mcv/optional/box_filter.h"
 
-#include "platform/mcv/box_ring.h"
+#include "platform/mcv/optional/box_ring.h"
 
 int32_t mcvBoxFilter(const uint8_t* src, uint8_t* dst, uint32_t* buffer, uint32_t k, uint32_t width, uint32_t height,
                      int32_t pitch) {
