@@ -31,8 +31,8 @@ struct Portrait {
         images.luma = cv::Mat(kRows, kCols, CV_8UC1, cv::Scalar(70));
         images.luma.setTo(160, subject);
         images.chroma = cv::Mat(kRows / 2, kCols / 2, CV_8UC2, cv::Scalar::all(128));
-        images.support = cv::Mat(kRows, kCols, CV_8UC1, cv::Scalar(25));
-        images.candidate = cv::Mat::zeros(kRows, kCols, CV_8UC1);
+        images.texture = cv::Mat(kRows, kCols, CV_8UC1, cv::Scalar(25));
+        images.rawDisparity = cv::Mat::zeros(kRows, kCols, CV_8UC1);
         images.disparity = cv::Mat(kRows, kCols, CV_8UC1, cv::Scalar(far));
         images.disparity.setTo(near, subject);
         images.confidence = cv::Mat(kRows, kCols, CV_32SC1, cv::Scalar(16384));
@@ -41,12 +41,12 @@ struct Portrait {
     void damage(int far) {
         const cv::Rect wrong(170, 190, 70, 60), empty(150, 255, 60, 40);
         images.disparity(wrong).setTo(far);
-        images.support(wrong).setTo(8);
+        images.texture(wrong).setTo(8);
         images.disparity(empty).setTo(0);
         images.confidence(empty).setTo(0);
     }
     void turnUpsideDown() {
-        for (cv::Mat* m : {&images.mask, &images.luma, &images.support, &images.candidate, &images.disparity,
+        for (cv::Mat* m : {&images.mask, &images.luma, &images.texture, &images.rawDisparity, &images.disparity,
                            &images.confidence, &subject})
             cv::flip(*m, *m, -1);
         face = {kCols - face.right, kRows - face.bottom, kCols - face.left, kRows - face.top};
@@ -162,10 +162,10 @@ TEST(FaceRegion, GrowsWithTheFaceAndEndsAtThePicture) {
                std::to_string(r.bottom);
     };
     FaceRect inner, outer;
-    dispFaceRegion({100, 100, 140, 150}, 1, &inner, 31, &outer, kRows, kCols, 0.5f, 1, 2, 3);
+    dispFaceRegion({100, 100, 140, 150}, 1, &inner, 31, &outer, kRows, kCols, {0.5f, 1, 2, 3});
     EXPECT_EQ(text(inner), "80 0 180 299");
     EXPECT_EQ(text(outer), "49 0 211 299");
-    dispFaceRegion({100, 100, 140, 150}, 4, &inner, 0, &outer, kRows, kCols, 0.5f, 1, 2, 3);
+    dispFaceRegion({100, 100, 140, 150}, 4, &inner, 0, &outer, kRows, kCols, {0.5f, 1, 2, 3});
     EXPECT_EQ(text(inner), "60 0 160 250");
 }
 

@@ -23,13 +23,13 @@
 struct LensDistortion {
     bool enabled = false;
     float main[11] = {}, aux[11] = {};  // percent at tenths of the half diagonal
-    bool modelTables = false;           // the calibration's own values as a table, up to these entries
+    bool modelTables = false;  // the calibration's own values as a table, up to these entries. No exported call sets it
     int32_t firstMain = 9, firstAux = 8;
 };
 
 // What maps were made for. Maps with another key are made again.
 struct RectMapKey {
-    int32_t pipeline = 0;     // 0 none, 1 set-up A, 2 set-up B
+    enum Pipeline { NoPipeline, PipelineA, PipelineB } pipeline = NoPipeline;
     int32_t orientation = 0;  // the request's
     int32_t mainWidth = 0, mainHeight = 0, auxWidth = 0, auxHeight = 0;
     int32_t workWidth = 0, workHeight = 0;

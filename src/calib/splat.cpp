@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "core/boxes.h"
 #include "platform/large_memory.h"
 #include "platform/status.h"
 
@@ -146,19 +147,15 @@ uint32_t splatBack(const RectificationMaps& maps, const std::vector<Move>& moves
     return QVX_OK;
 }
 
-bool isQuarterTurn(int32_t orientation) {
-    return orientation == 0 || orientation == 90 || orientation == 180 || orientation == 270;
-}
-
 }  // namespace
 
-uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* disparity, cv::Mat* confidence, cv::Mat* candidate,
-                        cv::Mat* support, int32_t orientation, ParallelEngine* pool) {
-    if (!isQuarterTurn(orientation)) return QVX_OK;
+uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* disparity, cv::Mat* confidence, cv::Mat* rawDisparity,
+                        cv::Mat* texture, int32_t orientation, ParallelEngine* pool) {
+    if (!isRightAngle(orientation)) return QVX_OK;
     return guarded([&] {
         // The results are overwritten while they are read: work from copies.
         std::vector<Move> moves;
-        for (cv::Mat* result : {confidence, disparity, candidate, support})
+        for (cv::Mat* result : {confidence, disparity, rawDisparity, texture})
             if (result) moves.push_back({newImage(result->size(), result->type()), *result});
         const int count = static_cast<int>(moves.size());
         runBands(pool, count, count, 1, [&](int, int first, int end) {
@@ -169,17 +166,18 @@ uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* disparity, cv::M
 }
 
 uint32_t caliSplatBackB(const RectificationMaps* maps, const cv::Mat* disparity, const cv::Mat* confidence,
-                        const cv::Mat* candidate, const cv::Mat* support, cv::Mat* disparityOut, cv::Mat* confidenceOut,
-                        cv::Mat* candidateOut, cv::Mat* supportOut, int32_t orientation, ParallelEngine* pool) {
-    if (!isQuarterTurn(orientation)) return QVX_OK;
+                        const cv::Mat* rawDisparity, const cv::Mat* texture, cv::Mat* disparityOut,
+                        cv::Mat* confidenceOut, cv::Mat* rawDisparityOut, cv::Mat* textureOut, int32_t orientation,
+                        ParallelEngine* pool) {
+    if (!isRightAngle(orientation)) return QVX_OK;
     if (maps->resultRowSpans.size() < size_t(disparity->rows)) return QVX_BAD_ARGUMENT;
     return guarded([&] {
         std::vector<Move> moves;
         auto add = [&](const cv::Mat* from, const cv::Mat* to) {
             if (from && to) moves.push_back({from->isContinuous() ? *from : from->clone(), *to});
         };
-        add(confidence, confidenceOut), add(disparity, disparityOut), add(candidate, candidateOut),
-            add(support, supportOut);
+        add(confidence, confidenceOut), add(disparity, disparityOut), add(rawDisparity, rawDisparityOut),
+            add(texture, textureOut);
         return splatBack(*maps, moves, maps->resultRowSpans.data(), orientation, pool);
     });
 }

@@ -27,6 +27,8 @@ inline int32_t uprightAngle(uint32_t faceCode) {
     return faceCode <= 4 ? kAngles[faceCode] : 0;
 }
 
+inline bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
+
 // The subject detector's result, in main-image pixels.
 struct SubjectBoxes {
     FaceRect boxes[100];

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr FaceGrowth kBody = {2, 2, 1, 8};
+
 // Scales a list of the request into an engine list of `most` entries and returns how many it now has.
 int32_t import(const BoxList& list, int32_t most, float scale, FaceRect* rectsOut, uint32_t* valuesOut) {
     if (!list.boxes || !list.values || list.count < 1) return 0;
@@ -43,8 +45,8 @@ void includeFaces(CaptureResult* capture, cv::Size size) {
             return (cv::Rect({box.left, box.top}, cv::Point(box.right, box.bottom)) & middle) == middle;
         };
         if (std::any_of(subjects, subjects + count, holdsIt)) continue;
-        FaceRect person, same;
-        dispFaceRegion(face, capture->faceValues[i], &person, 0, &same, size.height, size.width, 2, 2, 1, 8);
+        FaceRect person, unused;
+        dispFaceRegion(face, capture->faceValues[i], &person, 0, &unused, size.height, size.width, kBody);
         grown = {std::min(grown.left, person.left), std::min(grown.top, person.top),
                  std::max(grown.right, person.right), std::max(grown.bottom, person.bottom)};
     }

@@ -5,11 +5,10 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/boxes.h"
 #include "platform/status.h"
 
 namespace {
-
-enum { kNoPipeline, kPipelineA, kPipelineB };
 
 constexpr double kMostSkew = 0.05;          // of the cameras' distance: the rows of near things part then
 constexpr double kSmallestBaseline = 0.05;  // in the calibration's unit: less says nothing
@@ -24,15 +23,10 @@ cv::Size workingSize(const RefocusEngine& e, int32_t mainWidth, int32_t mainHeig
                 : dispDeriveWorkingSize(e.depthSettings.sizeClass, mainWidth, mainHeight);
 }
 
-// That of pictures turned as the app hands them in.
-CaliRecord turnedRecord(const CameraSetup& camera, cv::Size main, int32_t orientation) {
-    constexpr bool kTellsSides = true;
-    return caliTurnedRecord(camera.caliRecord, main, orientation, kTellsSides);
-}
-
 // The calibration as it applies to the pictures of a capture.
 RectifyCalib adaptedCalibration(const CameraSetup& camera, const RectMapKey& key) {
-    RectifyCalib calib = caliRectifyFromRecord(turnedRecord(camera, {key.mainWidth, key.mainHeight}, key.orientation));
+    RectifyCalib calib =
+        caliRectifyFromRecord(caliTurnedRecord(camera.caliRecord, {key.mainWidth, key.mainHeight}, key.orientation));
     if (!camera.rectifyParamsSet) return calib;
     RectifyParams params = camera.rectifyParams;
     params.mainScale = static_cast<float>(key.mainWidth) / static_cast<float>(params.mainCamWidth);
@@ -72,13 +66,13 @@ cv::Size dispDeriveWorkingSize(int32_t sizeClass, int32_t width, int32_t height)
 
 bool dispIsLevel(const CameraSetup& camera, cv::Size main, int32_t orientation) {
     if (!isRightAngle(orientation)) return false;
-    const cv::Point2d aux = caliAuxPlace(turnedRecord(camera, main, orientation), orientation);
+    const cv::Point2d aux = caliAuxPlace(caliTurnedRecord(camera.caliRecord, main, orientation), orientation);
     return std::abs(aux.y) <= std::max(kMostSkew * std::abs(aux.x), kSmallestBaseline);
 }
 
 uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight, int32_t orientation) {
-    const RectMapKey key = {kPipelineA, orientation, mainWidth, mainHeight, auxWidth, auxHeight, 0, 0, 0};
+    const RectMapKey key = {RectMapKey::PipelineA, orientation, mainWidth, mainHeight, auxWidth, auxHeight};
     return setUp(engine, key, [&](cv::Size work) {
         RectificationMaps& maps = engine->maps;
         uint32_t size[2] = {uint32_t(work.width), uint32_t(work.height)}, margin[2];
@@ -95,7 +89,7 @@ uint32_t dispRectifySetupA(RefocusEngine* engine, int32_t mainWidth, int32_t mai
 
 uint32_t dispRectifySetupB(RefocusEngine* engine, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight, int32_t orientation) {
-    const RectMapKey key = {kPipelineB, orientation, mainWidth, mainHeight, auxWidth, auxHeight, 0, 0, 0};
+    const RectMapKey key = {RectMapKey::PipelineB, orientation, mainWidth, mainHeight, auxWidth, auxHeight};
     return setUp(engine, key, [&](cv::Size work) {
         RectificationMaps& maps = engine->maps;
         const RectifyCalib scaled =

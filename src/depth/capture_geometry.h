@@ -3,8 +3,6 @@
 
 #include "still/refocus_engine.h"
 
-inline bool isRightAngle(int32_t degrees) { return degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270; }
-
 // Level captures keep their geometry (set-up A): their orientation is a right angle, and brings the cameras side by
 // side as far as the calibration knows. Others (B) are turned until they lie so.
 bool dispIsLevel(const CameraSetup& camera, cv::Size main, int32_t orientation);

@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr FaceGrowth kAround = {0.6f, 0.6f, 0.6f, 0.6f};
+
 // Depths of a capture, in steps of its disparity map.
 struct Depths {
     int32_t lowest, highest;  // without the outer hundredths
@@ -44,7 +46,7 @@ bool nearestFace(const cv::Mat& disparity, const BoxList& faces, int32_t range, 
     return *std::max_element(depths.begin(), depths.end()) <= *nearest + onePixel;
 }
 
-int32_t nearLimit(const CleanupImages& images, float levels, int32_t face, int32_t range) {
+int32_t findNearLimit(const CleanupImages& images, float levels, int32_t face, int32_t range) {
     const float sixth = (levels + 2) / 6;
     const float margin = (sixth > 1 ? sixth * 255 : 255) / static_cast<float>(range);
     const float aroundFace = std::ceil(margin) + static_cast<float>(face);
@@ -100,14 +102,14 @@ cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t 
 // Near pixels that the mask doesn't know, in places with little texture, are probably background.
 void doubtNearPixels(CleanupImages& images, const cv::Mat& classes) {
     forRows(images.pool, classes.rows, [&](int y) {
-        const uint8_t *kind = classes.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
+        const uint8_t *kind = classes.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
         const uint8_t* mask = images.mask.ptr<uint8_t>(y);
         uint32_t* confidence = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < classes.cols; ++x) {
-            if (support[x] <= 15 && kind[x] == kClassDoubtful)
+            if (texture[x] <= 15 && kind[x] == kClassDoubtful)
                 confidence[x] = (confidence[x] * mask[x]) >> 7;
-            else if (support[x] <= 11 && kind[x] == kClassDoubtfulSolid)
-                confidence[x] = (confidence[x] * std::max(support[x] - 4, 0)) >> 3;
+            else if (texture[x] <= 11 && kind[x] == kClassDoubtfulSolid)
+                confidence[x] = (confidence[x] * std::max(texture[x] - 4, 0)) >> 3;
         }
     });
 }
@@ -189,7 +191,7 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
 }
 
 // Pulls the inside of the mask to the depth of the face.
-void pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
+void pullSubject(CleanupImages& images, const Depths& depths, int32_t range) {
     cv::Mat inside(images.mask.size(), CV_8UC1);
     minFilter(images.pool, images.mask, inside, Window::Square3);
     const bool shallow = static_cast<double>(depths.levels) <= 3.2;
@@ -197,7 +199,7 @@ void pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
     const int32_t nearer = static_cast<int32_t>(static_cast<double>(-onePixel) * 1.5);
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
     forRows(images.pool, inside.rows, [&](int y) {
-        const uint8_t *m = inside.ptr<uint8_t>(y), *support = images.support.ptr<uint8_t>(y);
+        const uint8_t *m = inside.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
         uint8_t* d = images.disparity.ptr<uint8_t>(y);
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
@@ -206,13 +208,13 @@ void pushSubject(CleanupImages& images, const Depths& depths, int32_t range) {
                 // Hardly any depth in the picture: also set the subject off from what is around it.
                 if (m[x] < 65) continue;
                 const int32_t offset = (std::clamp(m[x] - 32, 0, 128) * nearer) >> 7;
-                const int32_t pushed = (d[x] ? std::min<int32_t>(d[x], depths.face) : depths.face) + offset;
-                if (d[x] && pushed >= d[x]) continue;
-                d[x] = static_cast<uint8_t>(std::max(pushed, 1));
+                const int32_t pulled = (d[x] ? std::min<int32_t>(d[x], depths.face) : depths.face) + offset;
+                if (d[x] && pulled >= d[x]) continue;
+                d[x] = static_cast<uint8_t>(std::max(pulled, 1));
                 c[x] = trust;
             } else {
                 if (m[x] < 225 || (d[x] != 0 && d[x] <= depths.face)) continue;
-                if (d[x] > limit && support[x] > 15) continue;
+                if (d[x] > limit && texture[x] > 15) continue;
                 c[x] = d[x] == 0 ? 1 : d[x] > limit ? trust : std::max(c[x], trust);
                 d[x] = static_cast<uint8_t>(depths.face);
             }
@@ -232,7 +234,7 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
         if (!nearestFace(images.disparity, faces, disparityRange, &depths.face)) return QVX_OK;
         depths.levels =
             static_cast<float>(depths.highest + 1 - depths.lowest) * static_cast<float>(disparityRange) / 255;
-        depths.nearLimit = nearLimit(images, depths.levels, depths.face, disparityRange);
+        depths.nearLimit = findNearLimit(images, depths.levels, depths.face, disparityRange);
 
         const FaceRect& face = faces.boxes[0];
         const uint32_t code = faces.values[0];
@@ -240,12 +242,12 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
         doubtNearPixels(images, classes);
 
         FaceRect inner, outer;
-        dispFaceRegion(face, code, &inner, 31, &outer, images.mask.rows, images.mask.cols, 0.6f, 0.6f, 0.6f, 0.6f);
+        dispFaceRegion(face, code, &inner, 31, &outer, images.mask.rows, images.mask.cols, kAround);
         const uint32_t status = dispRepairAroundFace(images, classes, outer);
         if (status != QVX_OK) return status;
         fillMaskHoles(images, findMaskHoles(images), code, depths);
         // A face without any depth (flat, or against the light) says nothing about the subject's.
-        if (depths.face) pushSubject(images, depths, disparityRange);
+        if (depths.face) pullSubject(images, depths, disparityRange);
         return QVX_OK;
     });
 }

@@ -12,8 +12,8 @@ struct CleanupImages {
     ParallelEngine* pool = nullptr;
     cv::Mat luma, chroma;  // CV_8UC1; CV_8UC2 at half size, V before U
     cv::Mat mask;          // CV_8UC1, 0 to 255: how likely a pixel belongs to the subject
-    cv::Mat support;       // CV_8UC1, 0 to 31: how much texture the matching had to go by
-    cv::Mat candidate;     // CV_8UC1: disparities before the matcher's checks, 0 none
+    cv::Mat texture;       // CV_8UC1, 0 to 31: how much texture the matching had to go by
+    cv::Mat rawDisparity;  // CV_8UC1: disparities before the matcher's checks, 0 none
     cv::Mat disparity;     // CV_8UC1, changed: 0 none, small near, 255 far
     cv::Mat confidence;    // CV_32SC1, changed
 };

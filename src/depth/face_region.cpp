@@ -56,7 +56,8 @@ void dispFillFaceBox(CleanupImages& images, const cv::Rect& region, const cv::Ma
     for (int32_t y = 0; y < region.height; ++y)
         for (int32_t x = 0; x < region.width; ++x) {
             const int32_t row = region.y + y, col = region.x + x;
-            const int32_t mask = images.mask.at<uint8_t>(row, col), candidate = images.candidate.at<uint8_t>(row, col);
+            const int32_t mask = images.mask.at<uint8_t>(row, col);
+            const int32_t rawDisparity = images.rawDisparity.at<uint8_t>(row, col);
             const int32_t farAround = std::max(std::min<int32_t>(far.at<uint8_t>(y, x), hi), lo);
             const int32_t nearAround = std::min(std::max<int32_t>(near.at<uint8_t>(y, x), lo), hi);
             uint8_t& disparity = images.disparity.at<uint8_t>(row, col);
@@ -66,17 +67,17 @@ void dispFillFaceBox(CleanupImages& images, const cv::Rect& region, const cv::Ma
                 confidence = trust;
             };
             if (disparity == 0 && mask < 128) {
-                if (candidate > highLimit && candidate != 0)
-                    set(candidate, 4096);
+                if (rawDisparity > highLimit && rawDisparity != 0)
+                    set(rawDisparity, 4096);
                 else if (farAround > highLimit)
                     set(farAround, 1024);
             } else if (disparity == 0 && mask >= 225) {
-                if (candidate < lowLimit && candidate != 0)
-                    set(candidate, 4096);
+                if (rawDisparity < lowLimit && rawDisparity != 0)
+                    set(rawDisparity, 4096);
                 else if (nearAround < lowLimit)
                     set(nearAround, 1024);
             } else if (disparity != 0 && farAround - disparity > (range >> 1) && mask < 192 &&
-                       images.support.at<uint8_t>(row, col) <= 11) {
+                       images.texture.at<uint8_t>(row, col) <= 11) {
                 set(farAround, skinLikelihoodAt(images.chroma, col, row) >= 128 ? 2048 : 4096);
             }
         }
@@ -85,10 +86,10 @@ void dispFillFaceBox(CleanupImages& images, const cv::Rect& region, const cv::Ma
 }  // namespace
 
 void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_t margin, FaceRect* outer, int32_t rows,
-                    int32_t cols, float f1, float f2, float f3, float f4) {
+                    int32_t cols, const FaceGrowth& growth) {
     const float width = static_cast<float>(face.right - face.left), height = static_cast<float>(face.bottom - face.top);
     // Clockwise from the left of the picture.
-    const float upright[] = {f1, f3, f2, f4};
+    const float upright[] = {growth.left, growth.top, growth.right, growth.bottom};
     const int32_t turns = uprightAngle(code) / 90;
     const auto side = [&](int32_t i) { return upright[(i + turns) % 4]; };
     const int32_t left = static_cast<int32_t>(face.left - width * side(0));

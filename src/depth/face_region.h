@@ -3,10 +3,14 @@
 
 #include "depth/face_cleanup.h"
 
-// A face with its surroundings: grown by f1 to f4 of its size (left, right, top, bottom of the upright face), and
-// `outer` by margin pixels more. Both are cut at the image's edge.
+// How far to grow a face, in shares of its own size. Sides are those of the upright face.
+struct FaceGrowth {
+    float left, right, top, bottom;
+};
+
+// A face with its surroundings, and `outer` by margin pixels more. Both are cut at the image's edge.
 void dispFaceRegion(const FaceRect& face, uint32_t code, FaceRect* inner, int32_t margin, FaceRect* outer, int32_t rows,
-                    int32_t cols, float f1, float f2, float f3, float f4);
+                    int32_t cols, const FaceGrowth& growth);
 
 // What dispPostFaces found out about near pixels outside the mask.
 enum FaceClass : uint8_t {

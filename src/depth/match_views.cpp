@@ -69,6 +69,34 @@ uint32_t selfCalibrate(const RefocusEngine& e, const RectifiedViews& views, cons
     return QVX_OK;
 }
 
+// Turns the views until their rows meet; where a homography doesn't reach, they stay as they are. spans: which part of
+// each row is the picture's, or none at all when the main view has a picture everywhere.
+uint32_t alignViews(const SelfCalibArgs& found, RectifiedViews& views, std::vector<ValidSpan>* spans) {
+    uint32_t status = caliAlignView(found.pool, found.H2, views.second, {}, views.second);
+    if (!status) status = caliAlignView(found.pool, found.H1, views.luma, views.chroma, views.luma, views.chroma);
+    if (status != QVX_OK || views.valid.empty()) return status;
+    spans->resize(views.valid.rows);
+    const cv::Mat valid = cv::Mat::zeros(views.luma.size(), CV_8UC1);
+    status = caliAlignView(found.pool, found.H1, views.valid, {}, valid);
+    caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, valid.cols, spans->data());
+    return status;
+}
+
+// The matches stay in `found`.
+StereoStageArgs stageArgs(SelfCalibArgs& found, const RectifiedViews& views, StereoLevelParams* level, bool wantRaw) {
+    const cv::Size size = views.luma.size();
+    StereoStageArgs stage;
+    stage.pool = found.pool;
+    stage.p = level;
+    stage.main = views.luma, stage.mainChroma = views.chroma, stage.second = views.second;
+    stage.roi = {views.offset, size};
+    stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
+    stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
+    stage.dispMap = newImage(size, CV_8UC1), stage.confMap = newImage(size, CV_32SC1);
+    if (wantRaw) stage.rawDispMap = newImage(size, CV_8UC1), stage.textureMap = newImage(size, CV_8UC1);
+    return stage;
+}
+
 // Whether the views show the same. Other scenes match here and there, too, but hardly anywhere surely. A small thing
 // before a bare wall is matched in few places, but surely there.
 bool agree(const cv::Mat& disparity, const cv::Mat& confidence) {
@@ -100,40 +128,26 @@ cv::Mat takeBack(const SelfCalibArgs& found, const cv::Mat& map) {
 
 }  // namespace
 
-uint32_t dispMatchViews(const RefocusEngine& e, RectifiedViews& views, SensorView& sensor, bool wantCandidates,
+uint32_t dispMatchViews(const RefocusEngine& e, RectifiedViews& views, SensorView& sensor, bool wantRaw,
                         MatchedMaps* out) {
     return guarded([&]() -> uint32_t {
         const cv::Size size = views.luma.size();
         const cv::Rect window(views.offset, size);
         SelfCalibArgs found;
+        std::vector<ValidSpan> spans;
         uint32_t status = selfCalibrate(e, views, window, &found);
-        // Where a homography doesn't reach, the views stay as they are.
-        if (!status) status = caliAlignView(found.pool, found.H2, views.second, {}, views.second);
-        if (!status) status = caliAlignView(found.pool, found.H1, views.luma, views.chroma, views.luma, views.chroma);
-        std::vector<ValidSpan> spans(views.valid.rows);
-        if (!status && !spans.empty()) {
-            const cv::Mat valid = cv::Mat::zeros(size, CV_8UC1);
-            status = caliAlignView(found.pool, found.H1, views.valid, {}, valid);
-            caliRowValidSpan(found.pool, 8, valid.data, valid.cols, valid.rows, valid.cols, spans.data());
-        }
+        if (!status) status = alignViews(found, views, &spans);
         if (status != QVX_OK) return status;
         stereoFitRange(views.luma, views.second(window), &found);
 
         StereoLevelParams level;
-        SensorGuide guide;
         const int32_t levels = e.depthSettings.stereoLevels;
         status = stereoInitLevelParams(&level, levels == 4 && sensor.range.empty() ? 3 : levels);
         if (status != QVX_OK) return status;
         level.costMode = e.depthSettings.stereoFlag;
-        StereoStageArgs stage;
-        stage.pool = found.pool;
-        stage.p = &level;
-        stage.main = views.luma, stage.mainChroma = views.chroma, stage.second = views.second, stage.roi = window;
-        stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
-        stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
+        StereoStageArgs stage = stageArgs(found, views, &level, wantRaw);
         stage.rowSpans = spans.data();
-        stage.dispMap = newImage(size, CV_8UC1), stage.confMap = newImage(size, CV_32SC1);
-        if (wantCandidates) stage.rawDispMap = newImage(size, CV_8UC1), stage.textureMap = newImage(size, CV_8UC1);
+        SensorGuide guide;
         if (!sensor.range.empty()) {
             status = dispGuideBySensor(e, size, found, &sensor, &guide);
             if (status != QVX_OK) return status;
@@ -144,8 +158,8 @@ uint32_t dispMatchViews(const RefocusEngine& e, RectifiedViews& views, SensorVie
         if (!agree(stage.dispMap, stage.confMap)) return QVX_NOT_READY;
         out->disparityOffset = stage.shiftOut, out->disparityRange = stage.numDisparitiesOut;
         out->disparity = takeBack(found, stage.dispMap), out->confidence = takeBack(found, stage.confMap);
-        if (!wantCandidates) return QVX_OK;
-        out->candidate = takeBack(found, stage.rawDispMap), out->support = takeBack(found, stage.textureMap);
+        if (!wantRaw) return QVX_OK;
+        out->rawDisparity = takeBack(found, stage.rawDispMap), out->texture = takeBack(found, stage.textureMap);
         return QVX_OK;
     });
 }

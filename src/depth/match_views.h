@@ -17,11 +17,12 @@ struct RectifiedViews {
 // What the matching finds, in the geometry of the main view.
 struct MatchedMaps {
     cv::Mat disparity, confidence;
-    cv::Mat candidate, support;  // disparities before the matcher's checks, and texture; only on demand
+    // Only on demand: disparities before the matcher's checks, and how much texture it had to go by.
+    cv::Mat rawDisparity, texture;
     int32_t disparityOffset = 0, disparityRange = 0;  // the smallest disparity searched is -offset; how many were
 };
 
 // Turns the views in place until their rows meet. sensor: what a depth sensor shows, see optional/depth_sensor.h.
 // QVX_NO_MEMORY, or QVX_NOT_READY when the views can't be brought together.
-uint32_t dispMatchViews(const RefocusEngine& engine, RectifiedViews& views, SensorView& sensor, bool wantCandidates,
+uint32_t dispMatchViews(const RefocusEngine& engine, RectifiedViews& views, SensorView& sensor, bool wantRaw,
                         MatchedMaps* out);

@@ -53,7 +53,7 @@ public:
           tilted(!dispIsLevel(engine->camera, {main.width, main.height}, request.orientation)) {}
     ~DepthRun() {
         finding.wait();
-        if (subject.taskId >= 0) dispFinishMaskNet(pool, &subject, {}, nullptr);
+        if (search.taskId >= 0) dispFinishMaskNet(pool, &search, {}, nullptr);
     }
 
     uint32_t run() {
@@ -75,7 +75,7 @@ private:
         const float scale = static_cast<float>(e.workHeight) / static_cast<float>(main.height);
         dispImportBoxes(&e, main, request, &faces, &extra, angle, scale);
         searching = e.netLoader && seesAFace();
-        if (searching) dispStartMaskNet(&e, &main, &subject, angle);
+        if (searching) dispStartMaskNet(&e, &main, &search, angle);
         dispRotateDetectorBoxes(&e, &detected, angle);
         return QVX_OK;
     }
@@ -124,10 +124,10 @@ private:
         solving.start(e.poolSingle.get(), [this] {
             finding.wait();
             const cv::Mat mask = subjectMask.empty() ? noMask() : subjectMask;
-            solver.pool = e.poolPairA.get();
-            solver.guideY = &guideLuma, solver.guideUV = &guideChroma, solver.subjectMask = &mask;
-            bilatSolverTask(&solver);
-            return solver.status;
+            solverTask.pool = e.poolPairA.get();
+            solverTask.guideY = &guideLuma, solverTask.guideUV = &guideChroma, solverTask.subjectMask = &mask;
+            bilatSolverTask(&solverTask);
+            return solverTask.status;
         });
     }
 
@@ -135,7 +135,7 @@ private:
         ParallelEngine* const pair = e.poolPairA.get();
         cv::Mat mask = noMask();
         const cv::Rect part = dispSubjectRect(detected.boxes, detected.count, mask.size(), mask.size());
-        const uint32_t status = dispFinishMaskNet(pair, &subject, part, &mask);
+        const uint32_t status = dispFinishMaskNet(pair, &search, part, &mask);
         if (status) return status;
         dispBoostMaskNearBoxes(guideChroma, &mask, faces, extra);
         dispRefineMask(pair, guideColour, &mask);
@@ -153,22 +153,24 @@ private:
         if (!status) status = dispMatchViews(e, views, sensor, searching, &found);
         if (status) return status;
 
-        cv::Mat* const third = searching ? &found.candidate : nullptr;
-        cv::Mat* const fourth = searching ? &found.support : nullptr;
-        if (!tilted) return caliSplatBackA(&e.maps, &found.disparity, &found.confidence, third, fourth, angle, pool);
+        cv::Mat* const rawDisparity = searching ? &found.rawDisparity : nullptr;
+        cv::Mat* const texture = searching ? &found.texture : nullptr;
+        if (!tilted)
+            return caliSplatBackA(&e.maps, &found.disparity, &found.confidence, rawDisparity, texture, angle, pool);
         const MatchedMaps rectified = found;
         const cv::Size size = guideLuma.size();
         found.disparity = cv::Mat(size, CV_8UC1), found.confidence = cv::Mat(size, CV_32SC1);
-        if (searching) found.candidate = cv::Mat(size, CV_8UC1), found.support = cv::Mat(size, CV_8UC1);
-        return caliSplatBackB(&e.maps, &rectified.disparity, &rectified.confidence, &rectified.candidate,
-                              &rectified.support, &found.disparity, &found.confidence, third, fourth, angle, pool);
+        if (searching) found.rawDisparity = cv::Mat(size, CV_8UC1), found.texture = cv::Mat(size, CV_8UC1);
+        return caliSplatBackB(&e.maps, &rectified.disparity, &rectified.confidence, &rectified.rawDisparity,
+                              &rectified.texture, &found.disparity, &found.confidence, rawDisparity, texture, angle,
+                              pool);
     }
 
     uint32_t cleanUp() {
         CleanupImages images;
         images.pool = pool;
         images.luma = guideLuma, images.chroma = guideChroma;
-        images.support = found.support, images.candidate = found.candidate;
+        images.texture = found.texture, images.rawDisparity = found.rawDisparity;
         images.disparity = found.disparity, images.confidence = found.confidence;
         finding.wait();
         images.mask = subjectMask;
@@ -185,7 +187,7 @@ private:
     uint32_t finish() {
         cv::Mat& disparity = found.disparity;
         uint32_t status = solving.wait();
-        if (!status) status = dispRefine(pool, solver.solver.get(), found.confidence, &disparity);
+        if (!status) status = dispRefine(pool, solverTask.solver.get(), found.confidence, &disparity);
         if (status) return status;
         CaptureResult& result = e.capture;
         double lowest = 255, highest = 0;
@@ -205,8 +207,8 @@ private:
     const ImageDesc &main, &aux;
     const DisparityRequest& request;
     const bool tilted;  // not level: the maps tell how to turn it, and leave parts of the views empty
-    MaskNetTask subject;
-    bool searching = false;  // for the subject
+    MaskNetTask search;
+    bool searching = false;  // there are a face and a network: the subject is looked for
 
     int32_t angle = 0;  // the clockwise turn into working orientation
     BoxList faces = {}, extra = {}, detected = {};
@@ -214,7 +216,7 @@ private:
     RectifiedViews views;
     MatchedMaps found;    // by match() brought to the guide's geometry
     cv::Mat subjectMask;  // of the guide's size; empty when there is none
-    BilateralSolverTask solver;
+    BilateralSolverTask solverTask;
     BackgroundWork finding, solving;
 };
 

@@ -125,12 +125,16 @@ std::shared_ptr<BilateralSolver> bilatSolverCreate(ParallelEngine* pool, const c
     return solver;
 }
 
+constexpr int32_t kCellSide = 24, kLumaStep = 6, kChromaStep = 6;
+constexpr float kSmoothness = 32.0f;
+
 void bilatSolverTask(BilateralSolverTask* task) {
     const uint32_t status = guarded([&]() -> uint32_t {
         if (!task->pool) return QVX_BAD_ARGUMENT;
         cv::Mat luma;
         prepareGuide(*task->guideY, *task->subjectMask, &luma);
-        task->solver = bilatSolverCreate(task->pool, luma, *task->guideUV, 24, 6, 6, 32.0f);
+        task->solver =
+            bilatSolverCreate(task->pool, luma, *task->guideUV, kCellSide, kLumaStep, kChromaStep, kSmoothness);
         return QVX_OK;
     });
     if (status != QVX_OK) task->status = status;

@@ -24,6 +24,7 @@ void bilatSolverTask(BilateralSolverTask* task);
 std::shared_ptr<BilateralSolver> bilatSolverCreate(ParallelEngine* pool, const cv::Mat& guideY, const cv::Mat& guideUV,
                                                    int32_t spatialStep, int32_t lumaStep, int32_t chromaStep,
                                                    float lambda);
+// Without a pool a grid of few vertices gets finer steps of chroma, so that the result is another one.
 void bilatBuildGrid(BilateralGrid* grid, ParallelEngine* pool, const cv::Mat& guideY, const cv::Mat& guideUV,
                     int32_t spatialStep, int32_t lumaStep, int32_t chromaStep);
 void bilatNormalize(BilateralSolver* solver, float lambda);

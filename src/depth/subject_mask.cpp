@@ -126,7 +126,9 @@ uint32_t dispRefineMask(ParallelEngine* pool, const cv::Mat& guide, cv::Mat* mas
     imgDescBGR24FromMat(&guideImage, &guide);
     imgDescGrayFromMat(&filteredImage, &filtered);
     GuidedFilterCtx* filter = nullptr;
-    const GuidedFilterParam param = {5, 6.5025f, 2};
+    GuidedFilterParam param;
+    param.radius = 5, param.subsample = 2;
+    param.eps = 6.5025f;  // a hundredth of the full range, squared
     uint32_t status = gfCreate(&filter, GF_FAST);
     if (!status) status = gfSetGuide(pool, filter, &guideImage, &param, 1);
     if (!status) status = gfFilter(pool, filter, &filteredImage, &filteredImage);
