@@ -30,6 +30,7 @@ PreparedViews stereoPrepareViews(const LevelRun& run) {
 void stereoCleanDisparity(const LevelRun& run, const SupportArms& arms) {
     StereoResult& r = *run.result;
     const int margin = std::max(r.grid.rows / 32, 15);
+    // Left and right by as much more as the search reaches beyond the second view.
     const SpeckleFrame frame = {margin, margin, margin + std::max(run.range.dmax(), 0),
                                 margin - std::min(run.range.dmin, 0)};
     const SpeckleRule speckles = {run.range.dmin, 64, 32};

@@ -13,8 +13,6 @@ namespace {
 
 constexpr int kBlock = 17;
 
-int16_t outsideMark(int minDisparity) { return static_cast<int16_t>(16 * (minDisparity - 6)); }
-
 }  // namespace
 
 uint32_t stereoRowUniqueness(const cv::Mat_<uint8_t>& image, int x, int y, int block, int shiftLow, int shiftHigh) {
@@ -115,7 +113,7 @@ DisparityBounds stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& di
                 int16_t& d = disparity(y, x);
                 if (d < least) continue;
                 if ((d < bounds.low || d > bounds.high) && isRare[(d >> 4) - minDisparity]) {
-                    d = outsideMark(minDisparity);
+                    d = markOf(kOutOfRange, minDisparity);
                     continue;
                 }
                 own = {std::min<int>(own.low, d), std::max<int>(own.high, d)};
@@ -129,5 +127,5 @@ DisparityBounds stereoRejectOutliers(ParallelEngine* pool, cv::Mat_<int16_t>& di
 void stereoClipRawRange(int16_t* row, const cv::Range& columns, int minDisparity, const DisparityBounds& bounds) {
     for (int x = columns.start; x < columns.end; ++x)
         if (row[x] >= 16 * minDisparity && (row[x] < bounds.low || row[x] > bounds.high))
-            row[x] = outsideMark(minDisparity);
+            row[x] = markOf(kOutOfRange, minDisparity);
 }

@@ -73,19 +73,12 @@ struct Fits {
     explicit Fits(size_t windows) : within(windows, kNone), beyond(windows, kNone) {}
 };
 
-}  // namespace
-
-int stereoFindNearerThing(ParallelEngine* pool, const cv::Mat_<uint8_t>& main, const cv::Mat_<uint8_t>& second,
-                          const DisparityRange& searched, int most) {
-    // From here on disparities are those of the small views.
-    const int lowest = -((kScale - 1 - searched.dmin) / kScale), highest = std::max(searched.dmax() / kScale + 2, 0);
-    const int end = most / kScale + 1, margin = std::max(-lowest, 0);
-    const int cols = main.cols / kScale, rows = main.rows / kScale - kWindow + 1;
-    if (highest >= end || rows < 1 || cols < std::max(end, margin) + kWindow) return 0;
-    const cv::Mat_<uint8_t> view = reduce(pool, main);
-    const Levels other(reduce(pool, second));
-
-    cv::Mat_<uint8_t> nearer(rows, cols, uint8_t(0));  // the disparities of windows that fit only beyond the range
+// For each window the disparity at which it fits, if that lies beyond the range: in (highest, end]. Else 0. lowest and
+// highest are the ends of the range.
+cv::Mat_<uint8_t> windowsThatFitBeyond(ParallelEngine* pool, const cv::Mat_<uint8_t>& view, const Levels& other,
+                                       int lowest, int highest, int end) {
+    const int cols = view.cols, rows = view.rows - kWindow + 1, margin = std::max(-lowest, 0);
+    cv::Mat_<uint8_t> nearer(rows, cols, uint8_t(0));
     runBands(pool, freeBands(pool, rows, 24), rows, 1, [&](int, int first, int last) {
         const size_t windows = size_t(last - first) * cols;
         Fits ofMain(windows), ofSecond(windows);
@@ -117,17 +110,35 @@ int stereoFindNearerThing(ParallelEngine* pool, const cv::Mat_<uint8_t>& main, c
                 if (within >= 2 * beyond && within >= beyond + kContrast) nearer(y, x) = static_cast<uint8_t>(d);
             }
     });
+    return nearer;
+}
 
-    // Chance makes a few windows agree here and there, a thing makes a solid piece.
+// Chance makes a few windows agree here and there, a thing makes a solid piece. `highest` when there is none.
+int nearestSolidThing(const cv::Mat_<uint8_t>& nearer, int highest, int end) {
     std::vector<int> found(end + 2);
-    for (int y = kSolid; y < rows - kSolid; ++y)
-        for (int x = kSolid; x < cols - kSolid; ++x) {
+    for (int y = kSolid; y < nearer.rows - kSolid; ++y)
+        for (int x = kSolid; x < nearer.cols - kSolid; ++x) {
             const int d = nearer(y, x);
             auto agrees = [&](int dy, int dx) { return std::abs(nearer(y + dy, x + dx) - d) <= 1; };
             if (d && agrees(-kSolid, 0) && agrees(kSolid, 0) && agrees(0, -kSolid) && agrees(0, kSolid)) ++found[d];
         }
     int nearest = end;
     while (nearest > highest && found[nearest] + found[nearest + 1] < kFewest) --nearest;
+    return nearest;
+}
+
+}  // namespace
+
+int stereoFindNearerThing(ParallelEngine* pool, const cv::Mat_<uint8_t>& main, const cv::Mat_<uint8_t>& second,
+                          const DisparityRange& searched, int most) {
+    // From here on disparities are those of the small views.
+    const int lowest = -((kScale - 1 - searched.dmin) / kScale), highest = std::max(searched.dmax() / kScale + 2, 0);
+    const int end = most / kScale + 1, margin = std::max(-lowest, 0);
+    const int cols = main.cols / kScale, rows = main.rows / kScale - kWindow + 1;
+    if (highest >= end || rows < 1 || cols < std::max(end, margin) + kWindow) return 0;
+    const Levels other(reduce(pool, second));
+    const cv::Mat_<uint8_t> nearer = windowsThatFitBeyond(pool, reduce(pool, main), other, lowest, highest, end);
+    const int nearest = nearestSolidThing(nearer, highest, end);
     const int bound = kScale * (nearest + 1);
     return nearest > highest && bound <= most ? bound : 0;
 }

@@ -7,12 +7,13 @@
 #include <vector>
 
 #include "stereo/parallel_items.h"
+#include "stereo/regions.h"
 
 namespace {
 
 using namespace stripes;
 
-constexpr int kReach = 33;                 // cells of the longest arm
+constexpr int kReach = kLongestArm;
 constexpr int kRingRows = 2 * kReach + 2;  // sums up to row y - 34 .. y + 33
 constexpr int kMaxCost = 24;
 

@@ -289,10 +289,11 @@ private:
             raw[x] = checked[x] = static_cast<int16_t>(16 * (dmax - s.entry[x]));
             confidence[x] = stereoConfidence(s.best[x], s.second[x]);
         }
+        const int16_t noMatch = markOf(kNoMatch, range_.dmin);
         for (int x = 0; x < cols_; ++x) {
             const int column = x + dmax;
             const bool seen = column >= 0 && column < cols_ + kEntries && s.rightCost[column] < 255;
-            s.right[x] = static_cast<int16_t>(16 * (seen ? dmax - s.rightEntry[column] : range_.dmin - 1));
+            s.right[x] = seen ? static_cast<int16_t>(16 * (dmax - s.rightEntry[column])) : noMatch;
         }
         stereoMarkLeftRightRow(raw, s.right.data(), checked, grid_, range_, grid_.columnStep);
     }

@@ -9,12 +9,13 @@
 #include "platform/large_memory.h"
 #include "stereo/image_filters.h"
 #include "stereo/region_volume.h"
+#include "stereo/selection.h"
 
 namespace {
 
 // Number of cells and sum of their values in one word: a cell weighs 1 in the low bits and its value above them.
-// Regions have at most 67 x 67 cells.
 constexpr int kValueShift = 13;
+static_assert((2 * kLongestArm + 1) * (2 * kLongestArm + 1) < 1 << kValueShift);
 
 struct RegionSum {
     uint32_t word;
@@ -122,7 +123,10 @@ void voteDown(const uint32_t* regions, int16_t middle, int16_t mark, int16_t* __
 }  // namespace
 
 SupportArms stereoSupportArms(ParallelEngine* pool, const GridImage& image) {
-    return growSupportArms(pool, image.channels, {20, 20, 8, 17, 34});
+    SupportArmRule rule;
+    rule.edge = 20, rule.near = 20, rule.far = 8;
+    rule.nearLength = 17, rule.length = kLongestArm + 1;
+    return growSupportArms(pool, image.channels, rule);
 }
 
 void stereoCrossAggregate(ParallelEngine* pool, Buffer<uint8_t>& volume, const SupportArms& arms, int D) {
@@ -165,7 +169,7 @@ cv::Mat_<uint8_t> stereoRegionTexture(ParallelEngine* pool, const cv::Mat_<uint8
 
 void stereoRegionVote(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const SupportArms& arms,
                       const DisparityRange& range, int times) {
-    const auto mark = static_cast<int16_t>(16 * (range.dmin - 5));
+    const int16_t mark = markOf(kOutvoted, range.dmin);
     for (int i = 0; i < times; ++i) {
         const auto middle = static_cast<int16_t>(middleDisparity(pool, disparity, range));
         sumRegions(

@@ -12,7 +12,9 @@
 #include "stereo/features.h"
 #include "stereo/grid.h"
 
-// With the matcher's limits: arms of up to 33 cells.
+constexpr int kLongestArm = 33;  // cells
+
+// With the matcher's limits.
 SupportArms stereoSupportArms(ParallelEngine* pool, const GridImage& image);
 
 // Replaces each cost by its rounded mean over the cell's column-first region.
@@ -21,7 +23,7 @@ void stereoCrossAggregate(ParallelEngine* pool, Buffer<uint8_t>& volume, const S
 // How much the brightness changes along the rows of a cell's row-first region (arms shortened by 2): 0 to 31.
 cv::Mat_<uint8_t> stereoRegionTexture(ParallelEngine* pool, const cv::Mat_<uint8_t>& gray, const SupportArms& arms);
 
-// Takes back near disparities whose row-first region is for more than 3 / 10 far or invalid; they become
-// 16 * (dmin - 5). Runs `times` times.
+// Takes back near disparities whose row-first region is for more than 3 / 10 far or invalid; they get
+// the mark kOutvoted. Runs `times` times.
 void stereoRegionVote(ParallelEngine* pool, cv::Mat_<int16_t>& disparity, const SupportArms& arms,
                       const DisparityRange& range, int times);

@@ -27,7 +27,7 @@ void stereoSelectRightRow(const int16_t* costs, int16_t* out, const StereoGrid& 
                 best = i;
             }
         }
-        out[k] = static_cast<int16_t>(16 * (range.dmin + best));
+        out[k] = static_cast<int16_t>(16 * (range.dmin + best));  // best is -1 without one: kNoMatch
     }
 }
 
@@ -39,8 +39,8 @@ void stereoMarkLeftRightRow(const int16_t* left, const int16_t* right, int16_t* 
         const int d = right[grid.colToGrid[x]] >> 4;
         if (d >= range.dmin && x + d >= 0 && x + d < width) pointedAt[x + d] = 1;
     }
-    const auto occluded = static_cast<int16_t>(16 * (range.dmin - 2));
-    const auto mismatched = static_cast<int16_t>(16 * (range.dmin - 3));
+    const int16_t occluded = markOf(kOccluded, range.dmin);
+    const int16_t mismatched = markOf(kMismatched, range.dmin);
     for (int k = 0; k < grid.cols; ++k) {
         const int d = left[k] >> 4, x = grid.gridToCol[k], other = x - d;
         if (other < 0 || other >= width)

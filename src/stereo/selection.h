@@ -1,12 +1,4 @@
 // From costs to disparities: the winner of each cell, the second view's own choice, and whether both agree.
-//
-// Disparities are stored times 16. Values below 16 * dmin are marks:
-//   16 * (dmin - 1)  the second view has no match
-//   16 * (dmin - 2)  occluded: nothing in the second view points back here
-//   16 * (dmin - 3)  mismatched: something points back, but with another disparity
-//   16 * (dmin - 4)  removed speckle
-//   16 * (dmin - 5)  voted down by its region
-//   16 * (dmin - 6)  outside the range that the scene can have
 #pragma once
 
 #include <algorithm>
@@ -16,6 +8,17 @@
 #include "platform/large_memory.h"
 #include "stereo/features.h"
 #include "stereo/grid.h"
+
+// Disparities are stored times 16. Values below 16 * dmin are marks: markOf(...).
+enum DisparityMark {
+    kNoMatch = 1,  // the second view has none
+    kOccluded,     // nothing in the second view points back here
+    kMismatched,   // something points back, but with another disparity
+    kSpeckle,      // removed
+    kOutvoted,     // by its region
+    kOutOfRange    // that the scene can have
+};
+inline int16_t markOf(DisparityMark mark, int dmin) { return static_cast<int16_t>(16 * (dmin - mark)); }
 
 // The planes that a matcher level fills, one value a cell.
 struct DisparityPlanes {

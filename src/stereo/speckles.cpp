@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "stereo/selection.h"
+
 namespace {
 
 enum CellState : uint8_t { Unseen, Seen, Large };  // Seen: belongs to a small island, or to the one being explored
@@ -33,7 +35,7 @@ public:
                 continue;
             }
             for (const cv::Point& p : island_)
-                if (removable(p.y, p.x)) map_(p.y, p.x) = static_cast<int16_t>(16 * (rule_.dmin - 4));
+                if (removable(p.y, p.x)) map_(p.y, p.x) = markOf(kSpeckle, rule_.dmin);
         }
     }
 

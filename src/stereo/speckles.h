@@ -7,7 +7,7 @@
 #include "platform/task_pool.h"
 
 struct SpeckleRule {
-    int dmin;     // values of 16 * dmin and below belong to no island; removed cells become 16 * (dmin - 4)
+    int dmin;     // values of 16 * dmin and below belong to no island; removed cells get the mark kSpeckle
     int maxSize;  // cells of the largest island that goes
     int maxStep;  // between neighbours of one island, in 1/16 disparities
 };

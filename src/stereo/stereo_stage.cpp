@@ -85,6 +85,7 @@ uint32_t runStage(StereoStageArgs& a, const ValidSpan* rowSpans, float rareFract
     if (status != QVX_OK) return status;
 
     const int margin = std::max(r.grid.rows >> 5, 15), limit = (3 * r.grid.cols) >> 5;
+    // Left and right by as much more as the search reaches beyond the second view.
     const MatchMargins margins = {margin, margin, std::min(margin + std::max(range.dmax(), 0), limit),
                                   std::min(margin - range.dmin, limit)};
     const int kept = stereoSelectMatches(a.pool, r.mainMean, a.matches, a.matchCount, margins);

@@ -81,7 +81,7 @@ void stereoGuideFill(StereoResult* result, const DepthGuide& guide, const Dispar
     guidePixels(*result, guide, [&](int y, int x, int16_t& d) {
         if (looked.contains({x, y}) && unknown(y, x, d) && result->mainMean(y, x) >= 61 &&
             (d >> 4) - range.dmin >= static_cast<int>(map.high))
-            d = static_cast<int16_t>(16 * (range.dmin - 6));
+            d = markOf(kOutOfRange, range.dmin);
     });
 
     cv::Mat_<uint8_t> people(size, uint8_t(0));

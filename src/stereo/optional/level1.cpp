@@ -73,7 +73,7 @@ private:
         const int limit = cost + cost * kUniqueness / 100;
         for (int j = 0; j < D && !rejected; ++j) rejected = std::abs(j - best) > 1 && sums[j] <= limit;
         out_.raw(y, x) = disparity;
-        out_.checked(y, x) = rejected ? static_cast<int16_t>(16 * (range_.dmin - 1)) : disparity;
+        out_.checked(y, x) = rejected ? markOf(kNoMatch, range_.dmin) : disparity;
         out_.confidence(y, x) = rejected ? 0 : 16384;
         texture_(y, x) = static_cast<uint8_t>((blockTexture * (4194304 / (kBlock * kBlock)) + 2097152) >> 22);
         return static_cast<uint16_t>(cost);
@@ -82,7 +82,7 @@ private:
     // Halves the confidence where the second view's best matches lie elsewhere. The second view's columns are counted
     // from those that the smallest disparity meets.
     void checkLeftRight(int y, const std::vector<uint16_t>& costs) {
-        const int least = 16 * range_.dmin, none = 16 * (range_.dmin - 1);
+        const int least = 16 * range_.dmin, none = markOf(kNoMatch, range_.dmin);
         std::vector<int> right(cols_, none), lowest(cols_, 65535);
         const int16_t* disparity = out_.checked[y];
         for (int x = 0; x < cols_; ++x) {
