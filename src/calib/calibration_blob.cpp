@@ -15,8 +15,8 @@ namespace {
 constexpr uint32_t kBlockOf32 = 32 * sizeof(double);
 
 // 0xFFB2, 0xFFC2 and 0xFFE1 stand in the table too, but hold something else.
-constexpr uint32_t kParamTags[] = {0xFFB1, 0xFFC1, 0xFFC3, 0xFFD1};
-constexpr uint32_t kKnownTags[] = {0xFFB1, 0xFFB2, 0xFFC1, 0xFFC2, 0xFFC3, 0xFFD1, 0xFFE1};
+constexpr uint32_t kParamTags[] = {kTagAuxFirst, kTagMainFirst, 0xFFC3, 0xFFD1};
+constexpr uint32_t kKnownTags[] = {kTagAuxFirst, 0xFFB2, kTagMainFirst, 0xFFC2, 0xFFC3, 0xFFD1, 0xFFE1};
 
 template <size_t N>
 bool contains(const uint32_t (&tags)[N], uint32_t tag) {
@@ -124,7 +124,7 @@ uint32_t caliGetParamBlock(const uint8_t block[2048], double* P, uint32_t n, uin
             caliSwapDoubles(order, 32);
         }
     }
-    if (tag) *tag = order[30] + order[31] < 0.1 ? found : order[30] > order[31] ? 0xFFB1 : 0xFFC1;
+    if (tag) *tag = order[30] + order[31] < 0.1 ? found : order[30] > order[31] ? kTagAuxFirst : kTagMainFirst;
     return QVX_OK;
 }
 

@@ -13,6 +13,7 @@ namespace blob {
 // Offsets from the front of the block.
 constexpr uint32_t kTable = 2024, kFlags = 2037, kCount = 2038, kMarker = 2040;
 constexpr uint32_t kEntryBytes = 8, kMaxEntries = 200;
+constexpr uint32_t kTagMainFirst = 0xFFC1, kTagAuxFirst = 0xFFB1;  // parameter blocks, by whose camera they begin with
 constexpr uint8_t kBigEndianFlag = 1, kMarkerByte = 0xFF;
 // Where entry i of the table stands; entry 0 is the last in the block.
 inline uint32_t entryOffset(uint32_t i) { return kTable - kEntryBytes * i; }

@@ -13,7 +13,6 @@ namespace {
 
 constexpr double kSmallestFocal = 10.0;     // pixels
 constexpr float kSmallestCamera = 1000.0f;  // packed: a width or height of 10 pixels
-constexpr uint32_t kTagMainFirst = 0xFFC1, kTagAuxFirst = 0xFFB1;
 
 template <class From>
 CaliRecordShort toShortRecord(const From* P) {
@@ -52,7 +51,7 @@ uint32_t readPair(const uint8_t* block, double P[32], bool swap) {
     const uint32_t status = caliGetParamBlock(block, P, 32, &tag, nullptr);
     if (status != QVX_OK) return status;
     if (swap) caliSwapCamerasD(P);
-    return tag == kTagAuxFirst || tag == kTagMainFirst ? QVX_OK : QVX_BAD_ARGUMENT;
+    return tag == blob::kTagAuxFirst || tag == blob::kTagMainFirst ? QVX_OK : QVX_BAD_ARGUMENT;
 }
 
 uint32_t focalStatus(double fx, double fy) {

@@ -8,12 +8,15 @@
 
 // What the corner search looks for.
 struct CornerDetectParams {
-    int32_t maxCorners;
-    double qualityLevel;  // of the strongest response; weaker corners are dropped
-    double minDistance;   // pixels between two corners; below 1: any
-    int32_t blockSize;    // side of the window that a corner is judged by, 1 to 45
-    bool useHarris;       // else the smaller eigenvalue
-    double harrisK;
+    int32_t maxCorners = 250;
+    // Of the strongest response; weaker corners are dropped. Responses grow with the fourth power of the contrast:
+    // corners count down to about a seventh of the strongest one's. With only the most contrasty thing to go by, the
+    // views would fit there alone, and the rest would get any depth.
+    double qualityLevel = 0.0005;
+    double minDistance = 15;  // pixels between two corners; below 1: any
+    int32_t blockSize = 3;    // side of the window that a corner is judged by, 1 to 45
+    bool useHarris = true;    // else the smaller eigenvalue
+    double harrisK = 0.04;
 };
 
 struct CornerPoint {

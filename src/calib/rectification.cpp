@@ -50,6 +50,7 @@ RectifyResult fillMaps(RectificationMaps* out, RectifyMapsArgs args, const LensD
         caliBackMapsPlain(args.pool, mainSize, backX, backY, result);
     } else {
         float main[11], aux[11];
+        // With modelTables the builders get the model's own table as if it had been given, and take it whole.
         args.useGivenTables = distortion->modelTables;
         if (args.useGivenTables) {
             caliModelDistTable(args.mainW, args.mainH, args.calib->mainCamera, distortion->main, distortion->firstMain,

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr double kPi = 3.141592647;  // as the camera modules' tools have it
-
 // Inverts the lens: the direction (x, y, 1) that a pixel of the first camera sees.
 Vec3 undistort(const RectifyCalib& calib, double u, double v) {
     const RectifyCamera& c = calib.mainCamera;
@@ -107,7 +105,7 @@ uint32_t caliRectifiedSize(const RectifyCalib* calib, int32_t width, int32_t hei
 
 void caliSizeForTilt(uint32_t width, uint32_t height, uint32_t outSize[2], uint32_t margin[2], float focal,
                      float angle) {
-    const double a = angle / 180 * kPi;
+    const double a = angle / 180 * kRectifyPi;
     const uint32_t size[2] = {width, height};
     const Vec3 corner = rodrigues({a, -a, 0}) * Vec3(-double(width / 2) / focal, -double(height / 2) / focal, 1);
     for (int i = 0; i < 2; ++i) {

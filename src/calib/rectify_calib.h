@@ -5,6 +5,9 @@
 
 #include "calib/records.h"
 
+// Not pi, and not the value of caliEulerToRotVec either: results depend on both.
+constexpr double kRectifyPi = 3.141592647;
+
 struct RectifyCamera {
     float fx, fy, cx, cy;  // pixels
     float skew;

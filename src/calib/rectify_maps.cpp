@@ -43,8 +43,8 @@ struct ViewMapping {
 struct MapPlanes {
     int width, height;
     float *x, *y;
-    uint8_t* mask;  // may be null; 255 where an entry lies inside a picture of this size:
-    int pictureWidth, pictureHeight;
+    uint8_t* mask = nullptr;  // may be null; 255 where an entry lies inside a picture of this size:
+    int pictureWidth = 0, pictureHeight = 0;
 };
 
 // Rounds to a millionth of a pixel. Sampling truncates: a position that is 0 but for rounding errors must not
@@ -158,7 +158,7 @@ RectifyParts buildRectifyParams(const RectifyMapsArgs& args, Geometry geometry, 
     if (geometry == Geometry::Stereo) {
         turn = rectifyingRotations(calib);
         r.baselineVertical = turn.baselineVertical;
-        r.rectAngle = static_cast<float>(rodriguesInverse(turn.second)[2] / 3.141592647 * 180);
+        r.rectAngle = static_cast<float>(rodriguesInverse(turn.second)[2] / kRectifyPi * 180);
         r.newCx = (args.rectW - 1) * 0.5;
         r.newCy = (args.rectH - 1) * 0.5;
     } else {
@@ -218,12 +218,12 @@ void caliRectifyMapsDistB(const RectifyMapsArgs& a, RectifyResult* result) {
 }
 
 void caliBackMapsPlain(ParallelEngine* pool, cv::Size size, float* mapX, float* mapY, const RectifyResult& result) {
-    fillMapsByModel(pool, backMapping(result), {size.width, size.height, mapX, mapY, nullptr, 0, 0});
+    fillMapsByModel(pool, backMapping(result), {size.width, size.height, mapX, mapY});
 }
 
 void caliBackMapsDist(ParallelEngine* pool, cv::Size size, float* mapX, float* mapY, const RectifyResult& result,
                       const float given[11], bool useGivenTable) {
     const ViewMapping view = backMapping(result);
-    fillMapsByTable(pool, view, {size.width, size.height, mapX, mapY, nullptr, 0, 0},
+    fillMapsByTable(pool, view, {size.width, size.height, mapX, mapY},
                     blendedTable(view, size.width, size.height, given, useGivenTable, 9));
 }

@@ -17,9 +17,6 @@
 
 namespace {
 
-// Strengths grow with the fourth power of the contrast: corners count down to about a seventh of the strongest one's.
-// With only the most contrasty thing to go by, the views would fit there alone, and the rest would get any depth.
-constexpr CornerDetectParams kCornerParams = {250, 0.0005, 15.0, 3, true, 0.04};
 constexpr int kQuadrants = 4;
 constexpr int kBorder = 10;  // corners nearer to the edge are not followed
 constexpr int kGrid = 6, kPerCell = 20;
@@ -56,7 +53,7 @@ Search findCorners(const Views& v) {
     };
     const int w = v.width / 2, h = v.height / 2;
     std::vector<Area> areas;
-    CornerDetectParams params = kCornerParams;
+    CornerDetectParams params;  // a quadrant's
     if (v.pool) {
         for (int i = 0; i < kQuadrants; ++i) {
             const bool right = i & 1, lower = i & 2;
@@ -145,6 +142,7 @@ Matches track(const Views& v, const FlowPyramid (&pyramids)[2], const std::vecto
         if (!status[i] || !(std::abs(p.y - q.y) < limit)) continue;
         const int x = roundPixel(q.x), y = roundPixel(q.y);
         if (x < 0 || x >= v.width || y < 0 || y >= v.height) continue;
+        // The first view is asked for both places: rectified, the two are black along much the same edges.
         if (v.firstAt(x, y) == 0 || besideBlack(v, p.x, p.y)) continue;
         matches.push_back({p.x, p.y, q.x, q.y});
     }

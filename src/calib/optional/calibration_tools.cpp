@@ -91,7 +91,7 @@ uint32_t caliConvertLegacy512(const uint8_t* module, int32_t size, int32_t camer
 
     double wide[32];
     std::copy_n(P, 32, wide);
-    return caliWriteBlobOne(0xFFC1, reinterpret_cast<const uint8_t*>(wide), sizeof wide, out);
+    return caliWriteBlobOne(kTagMainFirst, reinterpret_cast<const uint8_t*>(wide), sizeof wide, out);
 }
 
 uint32_t caliBlobIsBigEndian(const CaliBlobTable* table, uint64_t* out) {

@@ -25,7 +25,7 @@ int32_t caliWarpWorkSize(int32_t width, int32_t height) {
 }
 
 int32_t caliAlignWorkSize(int32_t width, int32_t height, bool withChroma) {
-    const CornerDetectParams params = {250, 0.004, 15.0, 3, false, 0};
+    const CornerDetectParams params;
     const int64_t corners = caliCornerWorkSize(height / 2 + 1, width / 2 + 1, &params);
     const int64_t search = std::max<int64_t>(28000 + 4 * corners, 56000) + 32000;
     const int64_t longer = std::max(width, height);
