@@ -54,14 +54,14 @@ cv::Point2d caliAuxPlace(const CaliRecord& record, int32_t orientation) {
     return {x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle)};
 }
 
-CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation, bool tellsSides) {
+CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation) {
     const cv::Point2d aux = caliAuxPlace(record, orientation);
     const int64_t lying = packedSize(record.packedWidthMain) - packedSize(record.packedHeightMain);
     const int64_t sameShape = lying * (main.width - main.height);  // a square, with 0, can be turned or not
     int quarters = 0;  // clockwise, by which the app has turned its pictures
     if (std::abs(aux.y) > std::abs(aux.x))
         quarters = sameShape > 0 ? 0 : aux.y < 0 ? 1 : 3;
-    else if (tellsSides && aux.x < 0 && sameShape >= 0)
+    else if (aux.x < 0 && sameShape >= 0)
         quarters = 2;
     CaliRecord out = record;
     while (quarters-- > 0) out = turnedByAQuarter(out);

@@ -20,11 +20,10 @@ void caliSetDistortion(CameraSetup* camera, const float* main, const float* aux)
 // Where the auxiliary camera lies, seen from the main one, in pictures that are turned clockwise by so many degrees: x
 // to the right, y down, in the calibration's unit.
 cv::Point2d caliAuxPlace(const CaliRecord& record, int32_t orientation);
-// The calibration is for pictures as the sensors make them. The orientation brings the cameras side by side: when it
-// wouldn't do so with the sensors' pictures, and main pictures of this size can't be as the sensors made them, the app
-// has turned its pictures by a quarter. This is the calibration of such. tellsSides: the orientation also brings the
-// auxiliary camera to the right, as that of photographs does, so that pictures turned by a half are known, too.
-CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation, bool tellsSides = false);
+// The calibration is for pictures as the sensors make them. The orientation brings the auxiliary camera to the right:
+// when it wouldn't do so with the sensors' pictures, and main pictures of this size may be turned ones, the app has
+// turned its pictures by one to three quarters. This is the calibration of such.
+CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation);
 // Tells how the calibration, which is for the cameras' full images, applies to pictures of these sizes. Ones of another
 // shape were cut out of the middle. Without the full sizes the calibration applies as it is.
 void caliFitToPictures(CameraSetup* camera, const CameraImageInfo& full, cv::Size main, cv::Size aux);
