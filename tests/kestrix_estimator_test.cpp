@@ -117,7 +117,7 @@ TEST(KestrixEstimator, WorkSizes) {
         int workWidth, workHeight;
     };
     for (const Case& c : {Case{1680, 720, 0, 420, 180}, Case{1920, 1080, 0, 480, 270}, Case{1000, 750, 0, 500, 374},
-                          Case{480, 360, 0, 480, 360}, Case{1920, 1080, 1, 960, 540}}) {
+                          Case{480, 360, 0, 480, 360}, Case{1008, 458, 0, 504, 228}, Case{1920, 1080, 1, 960, 540}}) {
         const Estimator ctx(kxDepthCreate(nullptr, c.width, c.height, c.width, c.height, c.mode, nullptr));
         ASSERT_TRUE(ctx);
         EXPECT_EQ(ctx->workWidth, c.workWidth);

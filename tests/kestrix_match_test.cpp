@@ -261,7 +261,7 @@ TEST_F(TwoPlanes, GoOnWhereTheSecondViewEnds) {
 
 TEST_F(TwoPlanes, BlendOnlyWithWhatAJobHasLeft) {
     // A job that begins anew must not see the blocks of the one before it.
-    ctx.job.motionConfidence = 0.2f;
+    ctx.job.newMapShare = 0.2f;
     run();
     const auto first = ctx.jobMap;
     std::fill(ctx.previousBlockMap.begin(), ctx.previousBlockMap.end(), uint8_t(0));

@@ -23,6 +23,7 @@
 constexpr int32_t kKxMaxFaces = 16;
 constexpr int32_t kKxMostDisparities = 64;  // the widest search of a job
 constexpr int32_t kKxNetworkSide = 160;
+constexpr uint8_t kKxNoDepth = 200;  // of a map
 
 // Disparities rise with nearness, or fall where turned frames put the second camera on the other side. Infinity is at
 // 0.
@@ -36,9 +37,9 @@ struct KxJobInput {
     int32_t disparityMin = 0, disparityMax = 0;  // main x - aux x, both inclusive: 16, 32, 48 or 64 values
     int32_t quarterTurns = 0;                    // clockwise, 0 .. 3
     uint32_t mode = 0;
-    float shiftX = 0, shiftY = 0;   // how far the picture moved since the frame of the previous job's map, job pixels
-    float motionConfidence = 0.1f;  // weight of the new map in the temporal blend
-    bool restart = true;            // first job after creation or a reset: nothing to blend with
+    float shiftX = 0, shiftY = 0;  // how far the picture moved since the frame of the previous job's map, job pixels
+    float newMapShare = 0.1f;      // weight of the new map in the temporal blend
+    bool restart = true;           // first job after creation or a reset: nothing to blend with
 
     // The network's view of the main frame, kKxNetworkSide squared, R, G, B bytes without row padding; empty when this
     // job matches. Only then are the faces read.
@@ -72,7 +73,8 @@ struct KxDepthContext : KxRectification {
     std::vector<uint8_t> mainJobPlane, auxJobPlane;  // gray, job size
     ImageDesc mainWorkColour = {};                   // job size, three bytes a pixel; one for gray frames
     std::vector<uint8_t> mainWorkColourPixels;
-    std::vector<uint8_t> jobMap;  // the result, job size
+    std::vector<uint8_t> jobMap;   // the result, job size
+    bool jobLackedMemory = false;  // and left the result as it was
     // Memory of the temporal blend, one entry (colour: three bytes) a block; valid once a job has filled it.
     std::vector<uint8_t> previousBlockMap, previousBlockColour;
     bool previousBlocksSeeded = false;
@@ -103,7 +105,7 @@ struct KxDepthContext : KxRectification {
     ImageDesc *mainInput = nullptr, *auxInput = nullptr;  // only during kxDepthProcess
     uint64_t firstFrame = 1;                              // the next frame waits for its job
     int32_t taskId = -1;
-    float motionConfidence = 0.1f;
+    float newMapShare = 0.1f;
     struct Position {
         float x = 0, y = 0;
     } framePosition, mapFramePosition, launchPosition;

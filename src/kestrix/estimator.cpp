@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "calib/rectify_maps.h"
+#include "core/boxes.h"
 #include "kestrix/depth_context.h"
 #include "kestrix/frame_process.h"
 #include "kestrix/remap_tables.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr int kSmallestSide = 9, kLargestSide = 16000;
 constexpr int kSmallestWorkSide = 4;
+constexpr int kFewestRows = 165;     // of frames that are made smaller: features lie 60 pixels and more from every edge
 constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
 
 bool isFrameSize(int32_t width, int32_t height) {
@@ -24,11 +26,9 @@ bool isFrameSize(int32_t width, int32_t height) {
 
 cv::Size workSize(uint32_t mode, int width, int height) {
     const int most = mode == 0 ? 500 : 1100;
-    int factor = 1;
-    if (mode == 0 && width == 1680 && height == 720)
-        factor = 4;
-    else if (width > most || height > most)
-        factor = (std::max(width, height) + most - 1) / most;
+    int factor = (std::max(width, height) + most - 1) / most;
+    const int rows = std::min(width, height);
+    if (rows >= kFewestRows) factor = std::min(factor, rows / kFewestRows);
     return factor == 1 ? cv::Size(width, height) : cv::Size(width / factor / 2 * 2, height / factor / 2 * 2);
 }
 
@@ -60,7 +60,7 @@ void allocatePlanes(KxDepthContext* ctx) {
     for (auto* map : {&ctx->warpX, &ctx->warpY}) map->assign(ctx->hasOwnShape ? work : 0, 0.0f);
     for (auto* plane : {&ctx->mainJobPlane, &ctx->auxJobPlane, &ctx->jobMap, &ctx->mapFrameMap, &ctx->carriedMap,
                         &ctx->mapFrameLuma, &ctx->launchLuma, &ctx->luma, &ctx->previousBlockMap})
-        plane->assign(rectified, 200);
+        plane->assign(rectified, kKxNoDepth);
     ctx->validMask.assign(rectified, 255);
     ctx->previousBlockColour.assign(3 * rectified, 0);
     ctx->previousBlocksSeeded = false;
@@ -188,7 +188,7 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
 void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees) {
     kxDepthWaitForJob(ctx);
     int turns = 0;
-    if (degrees == 0 || degrees == 90 || degrees == 180 || degrees == 270) {
+    if (isRightAngle(degrees)) {
         turns = degrees / 90;
     } else {
         const int64_t d = (int64_t(degrees) - ctx->rectifiedDegrees) % 360;
@@ -217,7 +217,7 @@ void kxDepthReset(KxDepthContext* ctx) {
     ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};
     ctx->rectifyFlag = 1;
     ctx->firstFrame = 1;
-    ctx->motionConfidence = 0.1f;
+    ctx->newMapShare = 0.1f;
     ctx->faceCount = -1;
 }
 

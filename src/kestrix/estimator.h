@@ -74,7 +74,8 @@ enum KxDepthStatus : int32_t {
     kKxNoMatch = 2    // the views can't be rectified
 };
 // One frame pair of the sizes given at creation and of one format: BGR24, RGB24, gray, NV12, NV21 or YV12. With bit 0
-// of the flags set no output map is made. The last argument is not used.
+// of the flags set no output map is made. The views are rectified with flags of 0 or 0x10 alone. The last argument is
+// not used.
 KxDepthStatus kxDepthProcess(KxDepthContext* ctx, ImageDesc* main, ImageDesc* aux, uint32_t flags = 0, float = 0);
 
 // Forgets the scene and keeps calibration and sizes. Never waits.

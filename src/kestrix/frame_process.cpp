@@ -30,7 +30,6 @@ void kxDepthPrepareStrides(KxDepthContext* ctx) {
 
 namespace {
 
-constexpr uint8_t kNoDepth = 200;
 constexpr int kFewestDisparities = 16;
 
 // The ends of a search, in disparities that rise with nearness.
@@ -131,7 +130,7 @@ void prepareJob(KxDepthContext* ctx) {
     job.mode = ctx->mode;
     job.shiftX = ctx->launchPosition.x - ctx->mapFramePosition.x;
     job.shiftY = ctx->launchPosition.y - ctx->mapFramePosition.y;
-    job.motionConfidence = ctx->motionConfidence;
+    job.newMapShare = ctx->newMapShare;
     job.restart = ctx->firstFrame != 0;
     kxPrepareJobFaces(ctx, ctx->mainInput);
     ctx->jobFinished.store(0, std::memory_order_relaxed);
@@ -161,21 +160,24 @@ void searchNearThings(KxDepthContext* ctx) {
     setSearched(&ctx->job, searched(*ctx));
 }
 
-void firstMap(KxDepthContext* ctx) {
+KxDepthStatus firstMap(KxDepthContext* ctx) {
     ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};
     prepareJob(ctx);
     if (ctx->mode == 0) searchNearThings(ctx);
     kxDepthWorker(ctx);
+    if (ctx->jobLackedMemory) return kKxNoMemory;
     ctx->carriedMap = ctx->jobMap;
     ctx->firstFrame = 0;
+    return kKxOk;
 }
 
-void followingMap(KxDepthContext* ctx) {
+KxDepthStatus followingMap(KxDepthContext* ctx) {
     const int width = ctx->jobWidth, height = ctx->jobHeight;
     // Read once: a job that ends from now on is the next frame's.
     const bool finished = ctx->jobFinished.load(std::memory_order_acquire) == 1;
-    if (finished) {
-        kxDepthWaitForJob(ctx);
+    if (finished) kxDepthWaitForJob(ctx);
+    const KxDepthStatus status = finished && ctx->jobLackedMemory ? kKxNoMemory : kKxOk;
+    if (finished && status == kKxOk) {
         ctx->mapFrameMap = ctx->jobMap;
         ctx->mapFrameLuma = ctx->launchLuma;
         ctx->mapFramePosition = ctx->launchPosition;
@@ -186,36 +188,35 @@ void followingMap(KxDepthContext* ctx) {
     ctx->framePosition = {dx + ctx->mapFramePosition.x, dy + ctx->mapFramePosition.y};
 
     const float most = std::max(std::abs(dx), std::abs(dy));
-    ctx->motionConfidence = std::clamp(static_cast<float>(most * 0.08), 0.2f, 0.9f);
+    // The more the picture moves, the less the last map is worth.
+    ctx->newMapShare = std::clamp(static_cast<float>(most * 0.08), 0.2f, 0.9f);
     if (most < 50 && most > 0.5f)
         moveMap(ctx->mapFrameMap.data(), ctx->carriedMap.data(), width, height, dx, dy);
     else
         ctx->carriedMap = ctx->mapFrameMap;
 
-    if (!finished) return;
+    if (!finished) return status;
     ctx->launchPosition = ctx->framePosition;
     prepareJob(ctx);
     ctx->taskId = parallelEnginePostTask(
         ctx->pool.get(), [](void* c) { kxDepthWorker(static_cast<KxDepthContext*>(c)); }, ctx);
     if (ctx->taskId < 0) ctx->jobFinished.store(1, std::memory_order_relaxed);  // not taken: the next frame tries again
+    return status;
 }
 
 KxDepthStatus process(KxDepthContext* ctx, uint32_t flags) {
     // After a reset a job of the old scene may still run.
     if (ctx->firstFrame) kxDepthWaitForJob(ctx);
-    std::fill(ctx->disparityPixels.begin(), ctx->disparityPixels.end(), kNoDepth);
-    std::fill_n(ctx->disparityPixels.begin(), 2, uint8_t(0));
-    std::fill(ctx->carriedMap.begin(), ctx->carriedMap.end(), kNoDepth);
+    std::fill(ctx->disparityPixels.begin(), ctx->disparityPixels.end(), kKxNoDepth);
+    std::fill_n(ctx->disparityPixels.begin(), 2, uint8_t(0));  // no state of kxFocusBehindHysteresis, which lies there
+    std::fill(ctx->carriedMap.begin(), ctx->carriedMap.end(), kKxNoDepth);
     if ((flags == 0 || flags == 0x10) && ctx->rectifyFlag == 1 && !rectify(ctx)) return kKxNoMatch;
 
     kxRemapPlane(ctx->mainInput, ctx->luma.data(), ctx->jobWidth, ctx->jobHeight, ctx->mainJobX.data(),
                  ctx->mainJobY.data());
-    if (ctx->firstFrame)
-        firstMap(ctx);
-    else
-        followingMap(ctx);
+    const KxDepthStatus status = ctx->firstFrame ? firstMap(ctx) : followingMap(ctx);
     if (!(flags & 1)) kxWarpMapToFrame(ctx);
-    return kKxOk;
+    return status;
 }
 
 }  // namespace

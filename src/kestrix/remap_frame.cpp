@@ -38,7 +38,7 @@ void remapLuma(const ImageDesc& src, uint8_t* dst, int64_t count, const float* t
     }
 }
 
-// Sum of the channels-byte pixels at (x, y) and its right, lower and diagonal neighbours.
+// The sum of the byte at p and those of its right, lower and diagonal neighbours. step: bytes a pixel.
 inline int boxSum(const uint8_t* p, int64_t pitch, int step) { return p[0] + p[step] + p[pitch] + p[pitch + step]; }
 
 }  // namespace

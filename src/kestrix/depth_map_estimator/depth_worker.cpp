@@ -97,7 +97,7 @@ void blendWithPrevious(KxDepthContext& ctx, const Grid& grid, uint8_t* map, cons
     if (!ctx.previousBlocksSeeded || ctx.previousBlockMap.size() != grid.blocks) keep();
     kxTemporalBlend(map, colour, ctx.previousBlockMap.data(), ctx.previousBlockColour.data(), grid.width, grid.height,
                     ctx.job.shiftX / float(ctx.blockWidth), ctx.job.shiftY / float(ctx.blockHeight),
-                    ctx.job.motionConfidence);
+                    ctx.job.newMapShare);
     keep();
 }
 
@@ -183,9 +183,10 @@ int32_t kxFindNearest(KxDepthContext* ctx) {
 }
 
 void kxDepthWorker(KxDepthContext* ctx) {
-    guarded([&] {
+    const uint32_t status = guarded([&] {
         runJob(*ctx);
         return QVX_OK;
     });
+    ctx->jobLackedMemory = status == QVX_NO_MEMORY;
     ctx->jobFinished.store(1, std::memory_order_release);
 }

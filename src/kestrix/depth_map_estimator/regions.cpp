@@ -71,10 +71,10 @@ namespace {
 constexpr uint32_t kMostRegions = 1199;
 
 struct KxRegionInfo {
-    int32_t value, count;
-    int64_t confidence, intensity, squares;  // sums
-    bool replace;
-    int32_t minX, maxX, minY, maxY;
+    int32_t value = 0, count = 0;
+    int64_t confidence = 0, intensity = 0, squares = 0;  // sums
+    bool replace = false;
+    int32_t minX = INT32_MAX, maxX = 0, minY = INT32_MAX, maxY = 0;
 };
 
 // Which regions touch each other: a row of bits for each.
@@ -126,8 +126,7 @@ void kxRegionFilter(MHandle memory, const uint8_t* gray, uint8_t* map, const uin
         if (end - 1 > kMostRegions) return QVX_OK;  // also when it failed
         const Buffer<KxRegionInfo> regions(end, memory);
         Neighbours neighbours(memory, end);
-        const int32_t far = gridWidth + gridHeight;
-        std::fill(regions.begin(), regions.end(), KxRegionInfo{0, 0, 0, 0, 0, false, far, 0, far, 0});
+        std::fill(regions.begin(), regions.end(), KxRegionInfo());
         for (int32_t y = 0, i = 0; y < gridHeight; ++y)
             for (int32_t x = 0; x < gridWidth; ++x, ++i) {
                 KxRegionInfo& r = regions[labels[i]];

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr float kStrangers = 9.f / (40 + 15);  // weights of nine neighbours, each 40 levels apart from the block
+
 using Channels = cv::Mat_<uint8_t>[3];
 
 void split(const uint8_t* image, int width, int height, Channels& channels) {
@@ -29,19 +31,20 @@ void addNeighbour(const uint8_t* const now[3], const uint8_t* const then[3], con
     }
 }
 
-void mix(const float* weights, const float* values, float keep, int count, uint8_t* __restrict map) {
+void mix(const float* weights, const float* values, float newMapShare, int count, uint8_t* __restrict map) {
     for (int x = 0; x < count; ++x) {
-        const float value = map[x], mean = values[x] / std::max(weights[x], 0.00001f);
-        const float mixed = value + (1 - keep) * (mean - value);
+        const float value = map[x], mean = values[x] / std::max(weights[x], kStrangers);
+        const float mixed = value + (1 - newMapShare) * (mean - value);
         const int whole = int(mixed), rounded = whole + (mixed - float(whole) >= 0.5f ? 1 : 0);
-        map[x] = uint8_t(weights[x] < 0.00001f ? int(value) : rounded);
+        // Something else was there: it moved.
+        map[x] = uint8_t(weights[x] < kStrangers ? int(value) : rounded);
     }
 }
 
 }  // namespace
 
 void kxTemporalBlend(uint8_t* map, const uint8_t* colour, const uint8_t* previousMap, const uint8_t* previousColour,
-                     int32_t gridWidth, int32_t gridHeight, float shiftX, float shiftY, float keep) {
+                     int32_t gridWidth, int32_t gridHeight, float shiftX, float shiftY, float newMapShare) {
     // Further than the grid reaches is all the same.
     const int dx = std::clamp(saturateToInt<int32_t>(shiftX), -gridWidth - 2, gridWidth + 2);
     const int dy = std::clamp(saturateToInt<int32_t>(shiftY), -gridHeight - 2, gridHeight + 2);
@@ -65,7 +68,7 @@ void kxTemporalBlend(uint8_t* map, const uint8_t* colour, const uint8_t* previou
                     addNeighbour(here, there, previousMap + ptrdiff_t(row) * gridWidth + first + by, count,
                                  &weights[first], &values[first]);
                 }
-            mix(weights.data(), values.data(), keep, gridWidth, map);
+            mix(weights.data(), values.data(), newMapShare, gridWidth, map);
         }
         return QVX_OK;
     });

@@ -100,6 +100,7 @@ int32_t kxEstimateRectifyRotation(KxRectifyWork* work, const KxPointMatch* match
 
     const double roll = std::abs(work->parameters[1]), focal = std::abs(work->parameters[5]);
     if (!(roll <= 0.1 && focal <= 0.4)) {
+        // Text and way out are fixed, spelling included.
         std::puts("Rotatin angle is too big, maybe error!");
         return 0;
     }

@@ -162,6 +162,7 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         kxEstimateRectifyRotation(&work, matches.data(), n, ctx->rectifiedWidth, ctx->rectifiedHeight, &score);
     if (fit == 0) {
         if (ctx->mode == 1) return takeAsLevel(ctx, matches);
+        // Text and way out are fixed.
         std::puts("Rectify matrix may be error!");
         return 0;
     }

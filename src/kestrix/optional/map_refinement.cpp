@@ -248,7 +248,7 @@ int32_t kxCheckImagePair(MHandle memory, const ImageDesc* a, ImageDesc* b, int32
 
 int32_t kxTemporalBlendStatus(uint8_t* map, const uint8_t* colour, const uint8_t* previousMap,
                               const uint8_t* previousColour, int32_t gridWidth, int32_t gridHeight, float shiftX,
-                              float shiftY, float keep) {
-    kxTemporalBlend(map, colour, previousMap, previousColour, gridWidth, gridHeight, shiftX, shiftY, keep);
+                              float shiftY, float newMapShare) {
+    kxTemporalBlend(map, colour, previousMap, previousColour, gridWidth, gridHeight, shiftX, shiftY, newMapShare);
     return 0;
 }

@@ -31,4 +31,4 @@ int32_t kxCheckImagePair(MHandle memory, const ImageDesc* a, ImageDesc* b, int32
 // kxTemporalBlend with a status: 0.
 int32_t kxTemporalBlendStatus(uint8_t* map, const uint8_t* colour, const uint8_t* previousMap,
                               const uint8_t* previousColour, int32_t gridWidth, int32_t gridHeight, float shiftX,
-                              float shiftY, float keep);
+                              float shiftY, float newMapShare);

@@ -53,7 +53,7 @@ int32_t kxDepthWorkerNoNet(KxDepthContext* ctx) {
         if (ctx->mode == 0) {
             if (!ctx->previousBlocksSeeded) ctx->previousBlockMap = map, ctx->previousBlockColour = colour;
             kxTemporalBlend(map.data(), colour.data(), ctx->previousBlockMap.data(), ctx->previousBlockColour.data(),
-                            gridWidth, gridHeight, 0, 0, ctx->motionConfidence);
+                            gridWidth, gridHeight, 0, 0, ctx->newMapShare);
             ctx->previousBlockMap = map;
             ctx->previousBlockColour = colour;
             ctx->previousBlocksSeeded = true;
