@@ -6,6 +6,7 @@
 
 #include "platform/yuv_pixel.h"
 #include "platform_picture.h"
+#include "portrait/area_reduce.h"
 #include "portrait/mask_refine.h"
 #include "portrait/mask_resize.h"
 #include "portrait/optional/mask_arithmetic.h"

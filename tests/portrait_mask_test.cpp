@@ -25,7 +25,7 @@ struct Mask {
 
     uint32_t run(const ImageDesc& photo, uint32_t orientation = 1, int faceCount = 1) {
         std::vector<FaceRect> faces(size_t(faceCount), FaceRect{1, 2, 30, 40});
-        const PortraitFaceInfo info = {faceCount, faces.data(), nullptr, 0};
+        const PortraitFaceInfo info = {faceCount, faces.data()};
         return pmaskRunNet(context, &photo, &net, orientation, &info, nullptr);
     }
     // The refined mask, or an empty one.

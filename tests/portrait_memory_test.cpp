@@ -39,7 +39,7 @@ TEST(PortraitMemory, RunningOutAnywhereIsAnswered) {
     const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
     scene::Image mask(PIXFMT_GRAY, 320, 240), lit(PIXFMT_NV21, 320, 240);
     FaceRect face = {120, 20, 180, 80};
-    const PortraitFaceInfo faces = {1, &face, nullptr, 0};
+    const PortraitFaceInfo faces = {1, &face};
     const auto find = [&] {
         PortraitMask context;
         return findPerson(context, photo.desc, 3, faces, &mask.desc);

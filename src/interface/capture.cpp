@@ -45,7 +45,7 @@ uint32_t makePortraitMask(StillContext& context, const ImageDesc& main, const Di
         context.maskPixels = Buffer<uint8_t>(size_t(main.width) * size_t(main.height));
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
-    const PortraitFaceInfo faces = {usedFaces(param), param.faces, nullptr, 0};
+    const PortraitFaceInfo faces = {usedFaces(param), param.faces};
     const uint32_t status = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask);
     if (status != QVX_OK) return status;
     const cv::Mat person(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));

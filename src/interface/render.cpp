@@ -6,6 +6,7 @@
 #include "platform/image_desc.h"
 #include "platform/status.h"
 #include "portrait/backdrop.h"
+#include "portrait/mask_resize.h"
 #include "render/render.h"
 #include "still/disparity_blob.h"
 

@@ -1,11 +1,12 @@
-// Reducing a picture to a smaller BGR24 one: each pixel becomes the mean of the area that it covers.
+#include "portrait/area_reduce.h"
+
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
 #include "platform/mcv/convert_layout.h"
+#include "platform/status.h"
 #include "platform/yuv_pixel.h"
-#include "portrait/mask_resize.h"
 
 namespace {
 

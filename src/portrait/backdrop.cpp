@@ -1,7 +1,7 @@
 #include "portrait/backdrop.h"
 
-#include "platform/mcv/resize_centered.h"
 #include "portrait/mask_image.h"
+#include "portrait/mask_resize.h"
 
 namespace {
 
@@ -55,14 +55,5 @@ uint32_t putOnBlack(ParallelEngine* pool, const ImageDesc& photo, const ImageDes
             if (y % 2) darkenChroma(row(photo, y / 2, 1), row(share.desc, y - 1), photo.width / 2, row(out, y / 2, 1));
         });
         return QVX_OK;
-    });
-}
-
-uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst) {
-    return guarded([&]() -> uint32_t {
-        const int32_t size = 32 * dst->width;
-        const Buffer<uint8_t> buffer(size_t(size), memory);
-        return uint32_t(mcvResizeGray(buffer.data(), size, src->plane[0], src->width, src->height, src->pitch[0],
-                                      dst->plane[0], dst->width, dst->height, dst->pitch[0]));
     });
 }

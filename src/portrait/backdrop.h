@@ -10,6 +10,3 @@ uint32_t putOnBlack(ParallelEngine* pool, const ImageDesc& photo, const ImageDes
 
 // How much of the photograph stays for each value of the mask.
 extern const uint8_t shelumaAlphaToneTable[256];
-
-// Bilinear, between gray images.
-uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst);

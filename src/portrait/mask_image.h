@@ -6,7 +6,6 @@
 
 #include "platform/image_desc.h"
 #include "platform/status.h"
-#include "tv/error.h"
 
 // Gives a descriptor of known format and size its planes in one uncleared block: rows padded to 4 bytes, odd chroma
 // sizes rounded up. QVX_UNSUPPORTED for a code that is no format.
@@ -34,18 +33,6 @@ uint32_t pmaskRotateImageDesc(MHandle memory, const ImageDesc* src, ImageDesc* d
 void pmaskInvert(ImageDesc* image);
 // Looks up count levels; out may be in.
 void applyTable(const uint8_t table[256], const uint8_t* in, int32_t count, uint8_t* out);
-
-// Runs a stage of the mask and returns its status. What the tv library and allocations throw ends here.
-template <class Stage>
-uint32_t maskStage(Stage&& stage) noexcept {
-    return guarded([&]() -> uint32_t {
-        try {
-            return stage();
-        } catch (tv::ErrorCode code) {
-            return code == tv::kInsufficientMemory ? QVX_NO_MEMORY : QVX_BAD_ARGUMENT;
-        }
-    });
-}
 
 // A gray image for the time of a stage, not cleared. Throws std::bad_alloc.
 class ScratchMask {

@@ -9,6 +9,7 @@
 
 #include "platform/flood_fill.h"
 #include "platform/numeric.h"
+#include "portrait/area_reduce.h"
 #include "portrait/mask_filters.h"
 #include "portrait/mask_refine.h"
 #include "portrait/mask_resize.h"
@@ -172,7 +173,7 @@ uint32_t pmaskCreate(MHandle memory, PortraitMaskContext** out) {
     context->memory = memory;
     context->pool.reset(parallelEngineCreate(memory, kWorkers));
     const uint32_t status = steps([&] {
-        if (!context->pool) check(QVX_BAD_ARGUMENT);
+        if (!context->pool) check(QVX_NO_MEMORY);  // or no threads
         tv::setMemoryManager(nullptr, nullptr, nullptr);
     });
     if (status != QVX_OK) {

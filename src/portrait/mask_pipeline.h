@@ -48,9 +48,9 @@ struct PortraitNetParam {
 
 struct PortraitFaceInfo {
     int32_t faceCount;
-    FaceRect* faces;  // in input pixels
-    int32_t* points;  // landmarks as x, y in input pixels, or null
-    int32_t pointCount;
+    FaceRect* faces;            // in input pixels
+    int32_t* points = nullptr;  // landmarks as x, y in input pixels, or null
+    int32_t pointCount = 0;
 };
 
 uint32_t pmaskCreate(MHandle memory, PortraitMaskContext** out);

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr uint32_t kGray16 = 0xC02;  // 16 bits a pixel; the public header has no name for it
+
 // Smooths the image in place, but lets no pixel fall.
 void growBackground(MHandle memory, ParallelEngine* pool, ImageDesc& image, int32_t rx, int32_t ry) {
     ScratchMask before(memory, image.width, image.height);
@@ -33,7 +35,7 @@ tv::Mat matOf(const ImageDesc& image) {
         case PIXFMT_GRAY:
         case PIXFMT_NV12:
         case PIXFMT_NV21: type = tv::makeType(tv::kU8, 1); break;
-        case 0xC02: type = tv::makeType(tv::kU16, 1); break;
+        case kGray16: type = tv::makeType(tv::kU16, 1); break;
         default: return {};
     }
     return tv::Mat(image.height, image.width, type, image.plane[0], image.pitch[0]);

@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/mcv/resize_centered.h"
 #include "platform/resize.h"
+#include "portrait/area_reduce.h"
 #include "portrait/optional/resize_yuyv.h"
 
 namespace {
@@ -153,4 +155,13 @@ uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst) {
         return QVX_BAD_ARGUMENT;
     const bool known = src->format == PIXFMT_I420 || isSemiPlanar420(src->format);
     return known && src->width > 1 && src->height > 1 ? reduceToBgr(nullptr, src, dst) : uint32_t(QVX_OK);
+}
+
+uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst) {
+    return guarded([&]() -> uint32_t {
+        const int32_t size = 32 * dst->width;
+        const Buffer<uint8_t> buffer(size_t(size), memory);
+        return uint32_t(mcvResizeGray(buffer.data(), size, src->plane[0], src->width, src->height, src->pitch[0],
+                                      dst->plane[0], dst->width, dst->height, dst->pitch[0]));
+    });
 }

@@ -14,9 +14,8 @@ uint32_t pmaskResizeImage(MHandle memory, ParallelEngine* pool, const ImageDesc*
 // The same for gray images with white and black exchanged in the result.
 uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);
 
+// Bilinear, between gray images, and rounded down: the bytes differ from those of pmaskResizeImage.
+uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst);
+
 // Same size, 4:2:0 to BGR24. Other formats write nothing.
 uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst);
-
-// Reduces a BGR24, YUYV or 4:2:0 picture to the BGR24 image dst: each pixel is the mean of the area that it covers.
-// Writes nothing when dst is larger.
-uint32_t reduceToBgr(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);

@@ -25,7 +25,10 @@ void kxSupportArms(const uint8_t* image, int32_t width, int32_t height, uint8_t*
     cv::Mat_<uint8_t> channels[3];
     cv::split(cv::Mat(height, width, CV_8UC3, const_cast<uint8_t*>(image)), channels);
     const int limit = std::clamp(threshold + 1, 1, 256);
-    const SupportArms grown = growSupportArms(nullptr, channels, {256, limit, limit, 0, std::min(maxArm, 254) + 1});
+    SupportArmRule rule;
+    rule.edge = 256, rule.near = rule.far = limit;
+    rule.nearLength = 0, rule.length = std::min(maxArm, 254) + 1;
+    const SupportArms grown = growSupportArms(nullptr, channels, rule);
     for (int y = firstRow; y < endRow; ++y) {
         const uint8_t *left = grown.left[y], *right = grown.right[y], *up = grown.up[y], *down = grown.down[y];
         for (int x = 0; x < width; ++x, arms += 4) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/status.h"
+#include "portrait/mask_resize.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <opencv2/core.hpp>
 
+#include "portrait/area_reduce.h"
 #include "portrait/mask_resize.h"
 #include "tv/memory.h"
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/status.h"
+#include "portrait/mask_resize.h"
 
 uint32_t ShelumaAlphaLayer::run(ImageDesc* image) {
     int32_t width, height;
