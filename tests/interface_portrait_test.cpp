@@ -266,6 +266,13 @@ TEST_F(Portrait, NobodyAndNoDepthIsNoSuccess) {
     EXPECT_FALSE(hasMask());
 }
 
+TEST_F(Portrait, PicturesWithoutChromaHaveNoMask) {
+    for (const cv::Size size : {cv::Size(1, 1), cv::Size(1, 9), cv::Size(15, 1)}) {
+        EXPECT_NE(capture(1, Image(PIXFMT_NV21, size.width, size.height).desc), 0u) << size;
+        EXPECT_FALSE(hasMask());
+    }
+}
+
 TEST_F(Portrait, ARenderAfterResetStillHasItsMask) {
     ASSERT_EQ(capture(), 0u);
     EXPECT_EQ(QVX_BKIM_Reset(camera), 0u);

@@ -37,7 +37,7 @@ bool holdsTheFaces(const cv::Mat& mask, const PortraitFaceInfo& faces) {
 // Makes the portrait mask of a capture with faces. QVX_OK when anybody is in it; it is ready unless it misses the
 // faces. A mask that fails is no failure: the capture gets a map instead.
 uint32_t makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
-    if (main.width < 1 || main.height < 1 || !hasPlanes(main)) return QVX_BAD_ARGUMENT;
+    if (main.width < 2 || main.height < 2 || !hasPlanes(main)) return QVX_BAD_ARGUMENT;  // less has no chroma
     ImageDesc& mask = context.maskImage;
     if (mask.width != main.width || mask.height != main.height) {
         mask = {};
