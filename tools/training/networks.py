@@ -28,8 +28,29 @@ def leaky(x):
     return F.leaky_relu(x, .1)
 
 
-def relu6(x):
-    return x.clamp(0, 6)
+class Relu6(torch.autograd.Function):
+    """x.clamp(0, 6), with a faster way back: that of clamp takes half the time of a training."""
+
+    @staticmethod
+    def forward(context, x):
+        context.mark_dirty(x.clamp_(0, 6))
+        context.save_for_backward(x)
+        return x
+
+    @staticmethod
+    def backward(context, gradient):
+        x, = context.saved_tensors
+        return torch.ops.aten.threshold_backward(gradient, x * (6 - x), 0)
+
+
+relu6 = Relu6.apply
+
+
+def enlarge(x, size):
+    """As F.interpolate does, bilinear with the corners in place, but its way back is faster, too."""
+    at = torch.arange(size) * ((x.shape[-1] - 1) / (size - 1))
+    shares = (1 - (at[:, None] - torch.arange(x.shape[-1])).abs()).clamp(0).to(x.dtype)
+    return (shares @ x.contiguous() @ shares.t()).contiguous(memory_format=torch.channels_last)
 
 
 def double(inputs, outputs):
@@ -126,7 +147,7 @@ class PhotoPerson(nn.Module):
         y = self.up20(self.score20(self.x20(x40)))
         y = self.up40(self.join40(torch.cat([self.score40(x40), y], 1)))
         y = self.smooth(self.join80(torch.cat([self.score80(x80), y], 1)))
-        return self.out(F.interpolate(y, size=x.shape[2:], mode='bilinear', align_corners=True))
+        return self.out(enlarge(y, x.shape[-1]))
 
     def change(self, weights):
         """The first layer makes 2x - 1 of the library's 0 to 1."""
