@@ -225,7 +225,7 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
     auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
         double largest = 0;
         while (count-- > 0) {
-            video.param.focusX ^= 1;  // trembles, as a face tracker's does
+            video.param.focusX ^= 8;  // trembles, as a face tracker's does
             const cv::Mat last = luma(video.result).clone();
             EXPECT_EQ(video.frame(view.desc, &second.desc), 0u);
             largest = std::max(largest, cv::norm(last, luma(video.result), cv::NORM_L1) / double(last.total()));

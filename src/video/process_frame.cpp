@@ -171,12 +171,20 @@ bool hasChosen(int width, const VideoFrameParams& frame, VideoFrameParams* seen)
     return true;
 }
 
-// Trackers move the focus point with the subject, bit by bit. A point that jumps was chosen anew.
+// Trackers move the focus point with the subject, bit by bit, and tremble: only what goes beyond that is followed. A
+// point that jumps was chosen anew.
 void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame) {
     if (frame.focusX < 0 || frame.focusY < 0) return;
-    const cv::Point2f focus(float(frame.focusX), float(frame.focusY)), step = focus - engine->lastFocus;
-    if (std::max(std::abs(step.x), std::abs(step.y)) < float(width) / 32) engine->subjectPath += step;
-    engine->lastFocus = focus;
+    const cv::Point2f focus(float(frame.focusX), float(frame.focusY)), away = focus - engine->lastFocus;
+    const float tremble = float(width) / 50, most = float(width) / 32 + tremble;
+    if (std::max(std::abs(away.x), std::abs(away.y)) >= most) {
+        engine->lastFocus = focus;
+        return;
+    }
+    const auto beyond = [tremble](float way) { return way - std::clamp(way, -tremble, tremble); };
+    const cv::Point2f step(beyond(away.x), beyond(away.y));
+    engine->subjectPath += step;
+    engine->lastFocus += step;
 }
 
 // The newest map is some frames old: it's moved to where the subject has gone since. One that isn't to be renewed stays
