@@ -98,19 +98,21 @@ StereoStageArgs stageArgs(SelfCalibArgs& found, const RectifiedViews& views, Ste
 }
 
 // Whether the views show the same. Other scenes match here and there, too, but hardly anywhere surely. A small thing
-// before a bare wall is matched in few places, but surely there.
+// before a bare wall is matched in few places, but surely there, whatever noise makes of the wall.
 bool agree(const cv::Mat& disparity, const cv::Mat& confidence) {
-    constexpr int64_t kLeastMean = 1500, kSure = 9000, kMost = 16384;
-    int64_t sum = 0, matched = 0;
+    constexpr int64_t kLeastMean = 1500, kSure = 9000, kVerySure = 15500, kMost = 16384;
+    int64_t sum = 0, matched = 0, verySure = 0;
     for (int y = 0; y < disparity.rows; ++y) {
         const auto* d = disparity.ptr<uint8_t>(y);
         const auto* c = confidence.ptr<int32_t>(y);
         for (int x = 0; x < disparity.cols; ++x) {
             matched += d[x] > 0;
+            verySure += c[x] > kVerySure;
             sum += d[x] > 0 && c[x] == 0 ? kMost : c[x];  // a perfect match has confidence 0
         }
     }
-    return sum >= kLeastMean * int64_t(disparity.total()) || sum >= kSure * std::max<int64_t>(matched, 1);
+    const auto all = int64_t(disparity.total());
+    return sum >= kLeastMean * all || sum >= kSure * std::max<int64_t>(matched, 1) || 50 * verySure >= all;
 }
 
 // A map of the aligned view in the geometry that the view had before.
