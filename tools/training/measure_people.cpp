@@ -110,10 +110,20 @@ cv::Mat capture(const Camera& camera, const scene::Image& main, const scene::Ima
     return out;
 }
 
+// What the two cameras see: the scene is flat, everything at one distance.
+struct Views {
+    scene::Image main, aux;
+    explicit Views(const cv::Mat& picture) : main(scene::fromBgr(picture, PIXFMT_NV21)) {
+        const int shift = std::max(2, picture.cols / 160);
+        cv::Mat second;
+        cv::copyMakeBorder(picture, second, 0, 0, 0, shift, cv::BORDER_REFLECT_101);
+        aux = scene::fromBgr(second.colRange(shift, second.cols), PIXFMT_NV21);
+    }
+};
+
 // The person in portrait mode.
-cv::Mat portrait(const Person& person) {
-    const scene::Image main = scene::fromBgr(person.picture, PIXFMT_NV21);
-    return capture(Camera(person.picture.size(), QVX_EFFECT_PORTRAIT), main, main, person.faces) > 127;
+cv::Mat portrait(const Person& person, const Views& views) {
+    return capture(Camera(person.picture.size(), QVX_EFFECT_PORTRAIT), views.main, views.aux, person.faces) > 127;
 }
 
 // What a normal capture takes for its subject.
@@ -122,17 +132,12 @@ struct Subject {
     std::vector<FaceRect> boxes;
 };
 
-// The scene is flat, everything at one distance: the subject is then all that the depth map shows.
-Subject subjectOf(const Person& person) {
+// In a flat scene the subject is all that the depth map shows.
+Subject subjectOf(const Person& person, const Views& views) {
     const cv::Size size = person.picture.size();
-    const int shift = std::max(2, size.width / 160);
-    cv::Mat second;
-    cv::copyMakeBorder(person.picture, second, 0, 0, 0, shift, cv::BORDER_REFLECT_101);
-    const scene::Image main = scene::fromBgr(person.picture, PIXFMT_NV21);
-    const scene::Image aux = scene::fromBgr(second.colRange(shift, second.cols), PIXFMT_NV21);
     // Nothing is set off when more subjects are found than faces are known: here, one stands for all.
     const Camera camera(size, QVX_EFFECT_REFOCUS);
-    const cv::Mat map = capture(camera, main, aux, std::vector<FaceRect>(5, person.faces[0]));
+    const cv::Mat map = capture(camera, views.main, views.aux, std::vector<FaceRect>(5, person.faces[0]));
     std::vector<uint8_t> depths(map.begin<uint8_t>(), map.end<uint8_t>());
     std::sort(depths.begin(), depths.end());
     const int near = depths[depths.size() / 100], far = depths[depths.size() * 99 / 100];
@@ -146,7 +151,7 @@ Subject subjectOf(const Person& person) {
     const cv::Rect part = dispSubjectRect(engine.capture.detectorRects, engine.capture.detectorCount,
                                           {engine.workWidth, engine.workHeight}, size);
     MaskNetTask task;
-    dispStartMaskNet(&engine, &main.desc, &task, 0);
+    dispStartMaskNet(&engine, &views.main.desc, &task, 0);
     cv::Mat mask(size, CV_8U);
     check(dispFinishMaskNet(nullptr, &task, part, &mask), "dispFinishMaskNet");
     subject.mask = mask > 127;
@@ -172,7 +177,8 @@ Person readPerson(const std::string& file, const Table& faces, const Table& boxe
     cv::cvtColor(readPicture(file + ".png"), person.mask, cv::COLOR_BGR2GRAY);
     const double scale = 2000. / std::max(person.picture.cols, person.picture.rows);
     const cv::Size size(int(person.picture.cols * scale) & ~1, int(person.picture.rows * scale) & ~1);
-    for (cv::Mat* image : {&person.picture, &person.mask}) cv::resize(*image, *image, size, 0, 0, cv::INTER_CUBIC);
+    cv::resize(person.picture, person.picture, size, 0, 0, cv::INTER_CUBIC);
+    cv::resize(person.mask, person.mask, size, 0, 0, cv::INTER_NEAREST);  // between 0 and 255 it is unknown
     findInMask(person);
 
     const std::string name = std::filesystem::path(file).filename();
@@ -225,8 +231,9 @@ void run(const std::string& folder, const std::string& out) {
     for (const std::string& name : names) {
         const Person person = readPerson(folder + "/" + name, faces, boxes);
         if (person.faces.empty()) continue;  // nobody there
-        const Subject subject = subjectOf(person);
-        const cv::Mat masks[3] = {portrait(person), subject.mask, subject.inDepth};
+        const Views views(person.picture);
+        const Subject subject = subjectOf(person, views);
+        const cv::Mat masks[3] = {portrait(person, views), subject.mask, subject.inDepth};
         double overlaps[3];
         std::transform(masks, masks + 3, overlaps, [&](const cv::Mat& mask) { return overlap(mask, person.mask); });
 
