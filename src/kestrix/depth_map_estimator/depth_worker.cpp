@@ -58,8 +58,9 @@ void findCosts(const KxDepthContext& ctx, const Grid& grid, uint8_t* costs) {
 }
 
 // Whether the second view reaches as far as to show a block that is at infinity. Beyond its end most matches are wrong.
+// Not known in mode 1, where the frame's thread makes new tables while the job runs.
 bool isShared(const KxDepthContext& ctx, int blockX, int blockY) {
-    if (ctx.auxJobX.empty()) return true;
+    if (ctx.job.mode != 0 || ctx.auxJobX.empty()) return true;
     const size_t pixel = size_t(blockY * ctx.blockHeight) * ctx.jobWidth + blockX * ctx.blockWidth;
     const float x = ctx.auxJobX[pixel], y = ctx.auxJobY[pixel];
     return x > 0 && y > 0 && x < float(ctx.auxWidth - 1) && y < float(ctx.auxHeight - 1);
