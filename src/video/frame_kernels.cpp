@@ -143,40 +143,26 @@ inline uint16_t mixShare(uint32_t own, uint32_t refocused, uint8_t share) {
     return uint16_t(refocused * s + own * (256 - s) + 128);
 }
 
-// One row of output luma: two pixels for each share.
+// One row of output: two pixels of luma, or a chroma pair, for each share.
 template <bool InPlace>
-void putLuma(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* sharp, int width,
-             uint8_t* out) {
-    for (int x = 0; x < width; ++x) {
-        const uint32_t own = loadPair((InPlace ? out : sharp) + 2 * x), refocused = loadPair(enlarged + 2 * x);
-        const uint16_t first = mixShare(own & 255, refocused & 255, shares[x]);
-        const uint16_t second = mixShare(own >> 8, refocused >> 8, shares[x]);
+void mixOwnRow(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* own, int count,
+               uint8_t* out) {
+    for (int x = 0; x < count; ++x) {
+        const uint32_t sharp = loadPair((InPlace ? out : own) + 2 * x), refocused = loadPair(enlarged + 2 * x);
+        const uint16_t first = mixShare(sharp & 255, refocused & 255, shares[x]);
+        const uint16_t second = mixShare(sharp >> 8, refocused >> 8, shares[x]);
         const uint16_t both = uint16_t(first >> 8 | (second & 0xFF00));
         std::memcpy(out + 2 * x, &both, 2);
     }
 }
-
-// Mixes the frame's own chroma into a row of refocused pairs, each by its share.
-void mixOwnPairs(const uint8_t* own, const uint8_t* shares, int count, uint8_t* __restrict refocused) {
-    for (int x = 0; x < count; ++x) {
-        const uint32_t a = loadPair(own + 2 * x), b = loadPair(refocused + 2 * x);
-        const uint16_t first = mixShare(a & 255, b & 255, shares[x]), second = mixShare(a >> 8, b >> 8, shares[x]);
-        const uint16_t both = uint16_t(first >> 8 | (second & 0xFF00));
-        std::memcpy(refocused + 2 * x, &both, 2);
-    }
+void putRow(const uint8_t* enlarged, const uint8_t* shares, const uint8_t* own, int count, uint8_t* out) {
+    (own == out ? mixOwnRow<true> : mixOwnRow<false>)(enlarged, shares, own, count, out);
 }
 
-// The same of a plane for every other sample.
-void mixOwnPlane(const uint8_t* own, const uint8_t* shares, int count, uint8_t* __restrict refocused) {
-    for (int x = 0; x < count; ++x) refocused[2 * x] = uint8_t(mixShare(own[x], refocused[2 * x], shares[x]) >> 8);
-}
-
-void splitPairs(const uint8_t* pairs, int count, uint8_t* __restrict first, uint8_t* __restrict second) {
-    for (int x = 0; x < count; ++x) {
-        const uint32_t v = loadPair(pairs + 2 * x);
-        first[x] = uint8_t(v);
-        second[x] = uint8_t(v >> 8);
-    }
+// One row of a chroma plane, from every other sample of the enlarged pairs.
+void putPlaneRow(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* own, int count,
+                 uint8_t* out) {
+    for (int x = 0; x < count; ++x) out[x] = uint8_t(mixShare(own[x], enlarged[2 * x], shares[x]) >> 8);
 }
 
 // The half-size blurred picture, row after row from the quarter-size one. Ask for rows in rising order.
@@ -224,11 +210,11 @@ struct Output {
         uint8_t *above = lines, *below = above + width, *upper = below + width, *lower = upper + 2 * width;
         BlurredRows blurred(engine, lower + 2 * width);
         auto mixRow = [&](int y, uint8_t* to) { mix(sharp.row(y), blurred.luma(y), map.row(y), width, to); };
-        const bool oddWidth = out->width > 2 * width, inPlace = main->plane[0] == out->plane[0];
+        const bool oddWidth = out->width > 2 * width;
         auto put = [&](int y, const uint8_t* enlarged) {
             uint8_t* row = out->plane[0] + int64_t(y) * out->pitch[0];
             const uint8_t* own = main->plane[0] + int64_t(y) * main->pitch[0];
-            (inPlace ? putLuma<true> : putLuma<false>)(enlarged, engine->refocusedShare.row(y / 2), own, width, row);
+            putRow(enlarged, engine->refocusedShare.row(y / 2), own, width, row);
             if (oddWidth) row[2 * width] = enlarged[2 * width - 1];
         };
         // Output rows lie in pairs between the rows of the half-size picture, one above the first and below the last.
@@ -263,16 +249,9 @@ struct Output {
         auto put = [&](int y, uint8_t* enlarged) {
             if (outPairs > 2 * pairs) std::copy_n(enlarged + 4 * pairs - 2, 2, enlarged + 4 * pairs);
             const uint8_t* shares = engine->refocusedShare.row(y);
-            if (own.inPairs()) {
-                mixOwnPairs(own.pairs(y), shares, outPairs, enlarged);
-            } else {
-                mixOwnPlane(own.v.row(y), shares, outPairs, enlarged);
-                mixOwnPlane(own.u.row(y), shares, outPairs, enlarged + 1);
-            }
-            if (to.inPairs())
-                std::copy_n(enlarged, 2 * outPairs, to.pairs(y));
-            else
-                splitPairs(enlarged, outPairs, to.v.row(y), to.u.row(y));
+            if (to.inPairs()) return putRow(enlarged, shares, own.pairs(y), outPairs, to.pairs(y));
+            putPlaneRow(enlarged, shares, own.v.row(y), outPairs, to.v.row(y));
+            putPlaneRow(enlarged + 1, shares, own.u.row(y), outPairs, to.u.row(y));
         };
         const int first = band.first(height), end = band.end(height);
         if (first >= end) return;
@@ -281,11 +260,10 @@ struct Output {
             if (y + 1 < height) mixRow(y + 1, below);
             imgDoublePairsOntoRows(row, y + 1 < height ? below : row, pairs, even, odd);
             put(2 * y, even);
-            std::copy_n(odd, 4 * pairs, even);  // putting a row changes it, and the last one may come twice
             put(2 * y + 1, odd);
             std::swap(row, below);
         }
-        if (band.last() && outHeight > 2 * height) put(2 * height, even);
+        if (band.last() && outHeight > 2 * height) put(2 * height, odd);
     }
 };
 

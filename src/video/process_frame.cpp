@@ -23,6 +23,8 @@ namespace {
 constexpr int kFadeFrames = 30, kCalmFrames = 15;
 constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;  // of the blur map, from frame to frame
 
+constexpr int kTremble = 50;  // a followed focus point trembles by up to one part in so many of the frame's width
+
 constexpr int kLateFrames = 15;  // without a depth job, until no newer map is expected
 
 bool usable(const ImageDesc& main, const ImageDesc* aux) {
@@ -164,7 +166,7 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
 // Whether the viewer chose another focus point or blur level since `seen`, which is then taken from this frame: that
 // shows at once. A point that only trembles, as those of face trackers do, is no choice.
 bool hasChosen(int width, const VideoFrameParams& frame, VideoFrameParams* seen) {
-    auto apart = [width](int a, int b) { return std::abs(int64_t(a) - b) > width / 50; };
+    auto apart = [width](int a, int b) { return std::abs(int64_t(a) - b) > width / kTremble; };
     if (!apart(frame.focusX, seen->focusX) && !apart(frame.focusY, seen->focusY) && frame.blurLevel == seen->blurLevel)
         return false;
     *seen = frame;
@@ -176,7 +178,7 @@ bool hasChosen(int width, const VideoFrameParams& frame, VideoFrameParams* seen)
 void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame) {
     if (frame.focusX < 0 || frame.focusY < 0) return;
     const cv::Point2f focus(float(frame.focusX), float(frame.focusY)), away = focus - engine->lastFocus;
-    const float tremble = float(width) / 50, most = float(width) / 32 + tremble;
+    const float tremble = float(width) / kTremble, most = float(width) / 32 + tremble;
     if (std::max(std::abs(away.x), std::abs(away.y)) >= most) {
         engine->lastFocus = focus;
         return;
