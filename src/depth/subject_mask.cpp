@@ -39,11 +39,9 @@ cv::Mat makeInput(const MaskNetTask& task, int32_t side) {
     const ImageDesc& main = *task.main;
     const cv::Rect& r = task.region;
     cv::Mat halfLuma(r.size(), CV_8UC1);
-    const cv::Mat wholeLuma(main.height, main.width, CV_8UC1, main.plane[0], size_t(main.pitch[0]));
-    imgHalve(nullptr, wholeLuma(cv::Rect(2 * r.tl(), r.size() * 2)), halfLuma);
+    imgHalve(nullptr, lumaOf(main)(cv::Rect(2 * r.tl(), r.size() * 2)), halfLuma);
     const cv::Mat luma = toSquare(halfLuma, side);
-    const cv::Mat chroma(main.height / 2, main.width / 2, CV_8UC2, main.plane[1], size_t(main.pitch[1]));
-    cv::Mat pairs = toSquare(chroma(r), side);
+    cv::Mat pairs = toSquare(chromaOf(main)(r), side);
     if (main.format == PIXFMT_NV12) imgSwapChromaBands(nullptr, 1, &pairs);
 
     cv::Mat colour(side, side, CV_8UC3);

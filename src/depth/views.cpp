@@ -50,11 +50,10 @@ uint32_t dispPrepareGuide(ParallelEngine* pool, const ImageDesc& main, cv::Mat* 
                           int32_t W, int32_t H) {
     if (!isSemiPlanar420(main.format)) return QVX_UNSUPPORTED;
     *luma = newImage({W, H}, CV_8UC1);
-    uint32_t status = resizeLuma(pool, cv::Mat(main.height, main.width, CV_8UC1, main.plane[0], main.pitch[0]), luma);
+    uint32_t status = resizeLuma(pool, lumaOf(main), luma);
     if (status != QVX_OK) return status;
     *chroma = newImage({W / 2, H / 2}, CV_8UC2);
-    status =
-        resizeChroma(pool, cv::Mat(main.height / 2, main.width / 2, CV_8UC2, main.plane[1], main.pitch[1]), chroma);
+    status = resizeChroma(pool, chromaOf(main), chroma);
     if (status != QVX_OK) return status;
     if (main.format == PIXFMT_NV12) imgSwapChromaBands(pool, kBands, chroma);
     if (!colour) return QVX_OK;

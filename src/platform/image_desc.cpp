@@ -164,3 +164,11 @@ void imgDescGrayFromPlane(ImageDesc* out, uint8_t* plane, int32_t pitch, int32_t
     out->plane[0] = plane;
     out->pitch[0] = pitch;
 }
+
+cv::Mat lumaOf(const ImageDesc& image) {
+    return cv::Mat(image.height, image.width, CV_8U, image.plane[0], size_t(image.pitch[0]));
+}
+
+cv::Mat chromaOf(const ImageDesc& image) {
+    return cv::Mat(image.height / 2, image.width / 2, CV_8UC2, image.plane[1], size_t(image.pitch[1]));
+}

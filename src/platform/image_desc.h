@@ -59,3 +59,7 @@ void imgDescBGR24FromMat(ImageDesc* out, const cv::Mat* m);
 void imgDescNV21FromPlanes(ImageDesc* out, uint8_t* y, int32_t yPitch, uint8_t* vu, int32_t vuPitch, int32_t height,
                            int32_t width);
 void imgDescGrayFromPlane(ImageDesc* out, uint8_t* plane, int32_t pitch, int32_t height, int32_t width);
+
+// The way back, without copying: plane 0 of a gray or YUV image, and the chroma pairs of NV12 or NV21.
+cv::Mat lumaOf(const ImageDesc& image);
+cv::Mat chromaOf(const ImageDesc& image);

@@ -45,8 +45,7 @@ uint32_t fillNetInput(PortraitMaskContext& context, const ImageDesc& input, Imag
 // that its working size is exactly half. Those far smaller than others only count when the app names them. The whole
 // picture when that is nobody, or nearly all of it.
 cv::Rect peopleIn(const ImageDesc& netMask, cv::Size size, const PortraitFaceInfo& faces) {
-    const cv::Mat mask(netMask.height, netMask.width, CV_8UC1, netMask.plane[0], size_t(netMask.pitch[0]));
-    cv::Mat seen = mask > 127;
+    cv::Mat seen = lumaOf(netMask) > 127;
     const auto scaled = [](int64_t v, int to, int from) { return int(v * to / from); };
     std::vector<FloodFillRegion> pieces;
     // OpenCV finds pieces, too, but starts threads for it that stay in the app.
@@ -151,7 +150,7 @@ void makeWorkMask(PortraitMaskContext& context) {
 // Around the part whose mask is there, all is background. But people may stand in the last columns and rows, fewer than
 // 8, that no part reaches: those are like the ones before them.
 void completeMask(const ImageDesc& mask, const cv::Rect& part) {
-    cv::Mat all(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+    cv::Mat all = lumaOf(mask);
     const int right = part.br().x, bottom = part.br().y;
     all.rowRange(0, part.y) = 0;
     all.rowRange(bottom, all.rows) = 0;

@@ -85,7 +85,7 @@ uint32_t pmaskDomainTransform(ParallelEngine* pool, ImageDesc* image, uint32_t i
         std::vector<DtfPass> passes;
         for (uint32_t i = 1; i <= iterations; ++i)
             passes.push_back({dtfRadius(i, iterations, sigmaS), DtfMean::Truncated});
-        cv::Mat m(image->height, image->width, CV_8UC1, image->plane[0], size_t(image->pitch[0]));
+        cv::Mat m = lumaOf(*image);
         dtfRunPasses(pool, &m, int32_t(ratio), passes.data(), int32_t(passes.size()));
         return QVX_OK;
     });

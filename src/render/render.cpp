@@ -189,7 +189,7 @@ uint32_t bokehAlphaMatte(BokehRenderer* r, ImageDesc* out) {
     if (!r || !out || !out->plane[0] || out->width != 2 * r->levelMap.cols || out->height != 2 * r->levelMap.rows)
         return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
-        cv::Mat matte(out->height, out->width, CV_8U, out->plane[0], size_t(out->pitch[0]));
+        cv::Mat matte = lumaOf(*out);
         fitMap(r->pool, r->levelMap, matte);
         return QVX_OK;
     });

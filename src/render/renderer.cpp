@@ -77,14 +77,6 @@ OwnedImage::OwnedImage(int32_t width, int32_t height) {
     if (imgDescAlloc(nullptr, width, height, PIXFMT_NV21, &desc) != QVX_OK) throw std::bad_alloc();
 }
 
-cv::Mat lumaOf(const ImageDesc& image) {
-    return cv::Mat(image.height, image.width, CV_8U, image.plane[0], size_t(image.pitch[0]));
-}
-
-cv::Mat chromaOf(const ImageDesc& image) {
-    return cv::Mat(image.height / 2, image.width / 2, CV_8UC2, image.plane[1], size_t(image.pitch[1]));
-}
-
 uint32_t bokehSetIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst) {
     for (const ImageDesc* image : {src, static_cast<const ImageDesc*>(dst)})
         if (!isSemiPlanar420(image->format) && !isRgb24(image->format)) return QVX_UNSUPPORTED;

@@ -59,7 +59,3 @@ void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t
 
 // Fills depthMap: the middle 90 % of the disparities spread over 112 .. 240, whatever the capture's range.
 void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity);
-
-// Plane 0 or 1 of a semi-planar image, without copying.
-cv::Mat lumaOf(const ImageDesc& image);
-cv::Mat chromaOf(const ImageDesc& image);

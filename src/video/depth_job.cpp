@@ -52,7 +52,7 @@ void bkvdDepthTask(void* argument) {
 }
 
 void bkvdHistPercentileRange(const ImageDesc* gray, int32_t* low, int32_t* high, int32_t permille) {
-    const cv::Mat map(gray->height, gray->width, CV_8U, gray->plane[0], size_t(gray->pitch[0]));
+    const cv::Mat map = lumaOf(*gray);
     uint32_t from, to;
     imgHistPercentileRange(&map, &from, &to, permille);
     *low = int32_t(from);

@@ -17,6 +17,7 @@
 
 #include "calib/camera_setup.h"
 #include "kestrix/estimator.h"
+#include "platform/image_desc.h"
 #include "platform/memory.h"
 #include "platform/resize.h"
 #include "platform/task_pool.h"
@@ -28,7 +29,7 @@ struct VideoImage {
     Buffer<uint8_t> pixels;
 
     uint8_t* row(int y, int plane = 0) const { return desc.plane[plane] + int64_t(y) * desc.pitch[plane]; }
-    cv::Mat luma() const { return {desc.height, desc.width, CV_8U, desc.plane[0], size_t(desc.pitch[0])}; }
+    cv::Mat luma() const { return lumaOf(desc); }
 };
 // Not cleared. Throws std::bad_alloc.
 VideoImage bkvdAllocImage(int32_t width, int32_t height, uint32_t format);

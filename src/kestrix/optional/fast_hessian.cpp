@@ -117,7 +117,7 @@ int32_t kxIntegralImageGray(const ImageDesc* image, std::vector<uint32_t>* sums,
                     43);
         return 2;
     }
-    const cv::Mat gray(image->height, image->width, CV_8U, image->plane[0], size_t(image->pitch[0]));
+    const cv::Mat gray = lumaOf(*image);
     sums->resize(gray.total());
     kxIntegralImage(gray.clone().data, sums->data(), gray.cols, gray.rows);
     *out = {sums->data(), image->width, image->height};

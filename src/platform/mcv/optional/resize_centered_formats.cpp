@@ -15,7 +15,7 @@ struct Nearest {
     static constexpr auto blend = mcvResizeBlendRowsNearest;
 };
 
-SourcePlane lumaOf(const ImageDesc& image) { return {image.plane[0], image.width, image.height, image.pitch[0]}; }
+SourcePlane lumaPlane(const ImageDesc& image) { return {image.plane[0], image.width, image.height, image.pitch[0]}; }
 
 // Chroma samples of `Bytes` bytes (a pair, or one of a plane of its own) in each of the planes after the luma.
 template <class Mode, int Planes, int Bytes>
@@ -26,7 +26,7 @@ int32_t resize420(uint8_t* buffer, int32_t bufferSize, const ImageDesc* src, con
         if (!src->plane[p] || !dst->plane[p]) return MCV_NULL;
     if (bufferSize < int64_t(12) * dst->width) return MCV_REFUSED;
     if (dst->width < 1 || firstRow >= endRow) return MCV_OK;
-    PlaneResizer<Mode, false> luma(buffer, lumaOf(*src), dst->width, dst->height);
+    PlaneResizer<Mode, false> luma(buffer, lumaPlane(*src), dst->width, dst->height);
     for (int y = firstRow; y < endRow; ++y) {
         const int upper = luma.row(y, dst->plane[0] + int64_t(y) * dst->pitch[0]);
         if (y % 2 || y / 2 >= dst->height / 2) continue;
@@ -81,14 +81,14 @@ void mcvResizeBlendRowsNearest(const uint8_t* row0, const uint8_t* row1, uint8_t
 
 int32_t mcvResizeGrayNearestRows(uint8_t* buffer, int32_t bufferSize, const ImageDesc* src, const ImageDesc* dst,
                                  int32_t firstRow, int32_t endRow) {
-    return resizeGray<Nearest>(buffer, bufferSize, lumaOf(*src), dst->plane[0], dst->width, dst->height, dst->pitch[0],
-                               firstRow, endRow);
+    return resizeGray<Nearest>(buffer, bufferSize, lumaPlane(*src), dst->plane[0], dst->width, dst->height,
+                               dst->pitch[0], firstRow, endRow);
 }
 
 int32_t mcvResizeGrayLinearRows(uint8_t* buffer, int32_t bufferSize, const ImageDesc* src, const ImageDesc* dst,
                                 int32_t firstRow, int32_t endRow) {
-    return resizeGray<Linear>(buffer, bufferSize, lumaOf(*src), dst->plane[0], dst->width, dst->height, dst->pitch[0],
-                              firstRow, endRow);
+    return resizeGray<Linear>(buffer, bufferSize, lumaPlane(*src), dst->plane[0], dst->width, dst->height,
+                              dst->pitch[0], firstRow, endRow);
 }
 
 int32_t mcvResizeNV21NearestRows(uint8_t* buffer, int32_t bufferSize, const ImageDesc* src, const ImageDesc* dst,
