@@ -1,7 +1,5 @@
 #include "nets/gpu_trial.h"
 
-#include <pthread.h>
-#include <signal.h>
 #include <time.h>
 #include <unistd.h>
 #include <unwind.h>
@@ -17,6 +15,7 @@
 #include "nets/device_net.h"
 #include "nn/nn_cl.h"
 #include "nn/opencl/environment.h"
+#include "platform/signals_blocked.h"
 
 namespace {
 
@@ -114,11 +113,6 @@ bool passes(GpuNet& net, McnnRunRecord run) {
 }
 
 void tryOut(GpuNet& net, McnnRunRecord run, Images& images) {
-    sigset_t signals;  // are the app's
-    sigfillset(&signals);
-    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS})
-        sigdelset(&signals, fault);  // but these
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     for (size_t i = 0; i < images.size(); ++i) run.inputs[i].pvImgData = images[i].data();
 
     std::this_thread::sleep_for(std::chrono::seconds(1));  // let this photograph have the processor
@@ -139,6 +133,7 @@ void startTrial(GpuNet& net, const McnnRunRecord& run) try {
         images.emplace_back(data, data + valuesOf(run.inputs[i]) * (run.inputs[i].enDataType == MCNN_FLOAT ? 4 : 1));
     }
     net.trial = GpuTrial::Running;
+    const SignalsBlocked inTheThread;
     std::thread([&net, run, images = std::move(images)]() mutable { tryOut(net, run, images); }).detach();
 } catch (const std::exception&) {  // no thread or no memory for it
     net.trial = GpuTrial::Failed;

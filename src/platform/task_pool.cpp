@@ -12,12 +12,13 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <csignal>
 #include <cstdlib>
 #include <exception>
 #include <iterator>
 #include <mutex>
 #include <new>
+
+#include "platform/signals_blocked.h"
 
 namespace {
 
@@ -168,22 +169,6 @@ void* parallelEngineWorker(void* argument) {
         pool->taskDone.notify_all();
     }
 }
-
-// While this lives, new threads start with the app's signals blocked: it may have blocked them in its own threads to
-// wait for them in one. Faults stay open, so that its crash reports see ours too.
-class SignalsBlocked {
-public:
-    SignalsBlocked() {
-        sigset_t signals;
-        sigfillset(&signals);
-        for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS}) sigdelset(&signals, fault);
-        pthread_sigmask(SIG_BLOCK, &signals, &before_);
-    }
-    ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-
-private:
-    sigset_t before_;
-};
 
 void stopAndFree(ParallelEngine* pool) {
     if (pool->inChild()) return;  // threads that are gone may still hold its locks
