@@ -62,7 +62,7 @@ struct GpuNets : testing::Test {
         api.ReleaseProgram = succeeds, api.ReleaseKernel = succeeds;
         replaceClApi(&api);
         milliseconds = reads = kernels = 0;
-        for (int i = 0; i < 2; ++i) answers = run.on(handle);  // as a portrait does
+        for (int i = 0; i < 3; ++i) answers = run.on(handle);  // no more than a portrait does
     }
     ~GpuNets() {
         trialResult();

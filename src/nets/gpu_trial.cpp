@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int kRunsBefore = 3;  // a portrait takes up to two
+constexpr int kTrialAtRun = 4;  // more than one portrait takes
 
 std::timed_mutex gpu;  // held by whoever uses it, and for good by a process that ends
 
@@ -143,7 +143,7 @@ void startTrial(GpuNet& net, const McnnRunRecord& run) try {
 
 bool forwardGpuNet(GpuNet& net, const McnnRunRecord& run) {
     if (!leaving.isWatched()) return false;
-    if (net.trial == GpuTrial::None && ++net.runs == kRunsBefore) startTrial(net, run);
+    if (net.trial == GpuTrial::None && ++net.runs == kTrialAtRun) startTrial(net, run);
     if (net.trial != GpuTrial::Passed) return false;
     const std::unique_lock<std::timed_mutex> lock(gpu, std::try_to_lock);
     if (!lock) return false;
