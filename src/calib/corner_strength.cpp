@@ -4,13 +4,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/mirrored.h"
 #include "platform/numeric.h"
 
 namespace {
 
-// Rows and columns beyond the edge: mirrored without the edge itself for gradients and 3 x 3 windows, the edge
-// repeated for all other windows.
-int mirrored(int i, int n) { return i < 0 ? -i : i >= n ? 2 * n - 2 - i : i; }
+// Beyond the edges the picture is mirrored for gradients and 3 x 3 windows. For all other windows the edge is repeated.
 int repeated(int i, int n) { return i < 0 ? 0 : i >= n ? n - 1 : i; }
 
 // Sobel gradients of one row.

@@ -9,6 +9,7 @@
 
 #include "calib/gamma_match.h"
 #include "calib/valid_spans.h"
+#include "platform/mirrored.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
@@ -30,14 +31,6 @@ SourcePlane planeOf(const ImageDesc& image, int plane, int outputRows) {
     const int64_t pitch = image.pitch[plane] ? image.pitch[plane] : image.width >> shift << shift;
     const int32_t height = image.height >> shift;
     return {image.plane[plane], pitch, image.width >> shift, height, (height + outputRows / 2) / outputRows * pitch};
-}
-
-int64_t mirrored(int64_t at, int64_t size) {
-    if (at >= 0 && at < size) return at;
-    if (size == 1) return 0;
-    const int64_t period = 2 * (size - 1);
-    at = ((at % period) + period) % period;
-    return at < size ? at : period - at;
 }
 
 struct Luma {

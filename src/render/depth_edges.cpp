@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/mirrored.h"
+
 namespace {
 
 // Gradients of one row. The strength has a 0 at either end.
@@ -16,7 +18,7 @@ public:
 
     void compute(const cv::Mat& image, int y) {
         const int width = image.cols;
-        auto row = [&](int i) { return image.ptr(cv::borderInterpolate(i, image.rows, cv::BORDER_REFLECT_101)); };
+        auto row = [&](int i) { return image.ptr(mirrored(i, image.rows)); };
         const uint8_t *above = row(y - 1), *here = row(y), *below = row(y + 1);
         int16_t *sum = sums_.data() + 1, *step = steps_.data() + 1;
         for (int x = 0; x < width; ++x) {

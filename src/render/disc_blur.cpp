@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "platform/memory.h"
+#include "platform/mirrored.h"
 
 namespace hn = hwy::HWY_NAMESPACE;
 
@@ -33,9 +34,6 @@ constexpr Rule kTablePlain = {true, true, false, true, 14, 14};
 constexpr Rule kAperture = {true, true, true, true, 16, 16};
 constexpr Rule kAperturePlain = {true, true, false, false, 16, 14};
 constexpr Rule kUnmixed = {false, false, false, false, 14, 14};
-
-// Position of a row or column in the picture, mirrored at the border without repeating it.
-inline int mirrored(int i, int size) { return cv::borderInterpolate(i, size, cv::BORDER_REFLECT_101); }
 
 // For a tile and the border its largest disc reaches: the sums of the weights, and of the weighted values, of
 // everything above an element. They wrap at 32 bits; the differences that are read from them don't.

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 
-#include "platform/numeric.h"
+#include "platform/mirrored.h"
 #include "platform/task_pool.h"
 #include "platform/yuv_pixel.h"
 
@@ -25,9 +25,6 @@ inline void stereoYCbCrToBgrRow(const uint8_t* Y, const uint8_t* Cb, const uint8
 // column. above, row and below are neighbouring rows. cap: at most 127.
 void stereoXPrefilterRow(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* out, int width,
                          int cap);
-
-// The index that a position outside 0 .. n - 1 mirrors to; n is at least 1.
-inline int mirrored(int i, int n) { return i >= 0 && i < n ? i : cv::borderInterpolate(i, n, cv::BORDER_REFLECT_101); }
 
 // Horizontal Sobel response; 0 in the first and last column.
 cv::Mat_<int16_t> stereoSobelX16(ParallelEngine* pool, const cv::Mat_<uint8_t>& src);

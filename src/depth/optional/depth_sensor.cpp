@@ -7,6 +7,7 @@
 
 #include "calib/perspective_warp.h"
 #include "platform/image_desc.h"
+#include "platform/mirrored.h"
 #include "platform/numeric.h"
 #include "platform/rotate.h"
 #include "platform/status.h"
@@ -64,8 +65,7 @@ cv::Mat_<uint8_t> resampleToWork(const RefocusEngine& engine, cv::Size picture, 
         for (int x = 0; x < src.cols; ++x) {
             const int c = saturateToInt<int>(position(y, x)[0] + 0.5f),
                       r = saturateToInt<int>(position(y, x)[1] + 0.5f);
-            out(y, x) = src(cv::borderInterpolate(r, src.rows, cv::BORDER_REFLECT_101),
-                            cv::borderInterpolate(c, src.cols, cv::BORDER_REFLECT_101));
+            out(y, x) = src(mirrored(r, src.rows), mirrored(c, src.cols));
         }
     return out;
 }

@@ -4,13 +4,12 @@
 #include <algorithm>
 #include <opencv2/imgproc.hpp>
 
+#include "platform/mirrored.h"
 #include "render/work_image.h"
 
 namespace {
 
 inline int median3(int a, int b, int c) { return std::max(std::min(a, b), std::min(std::max(a, b), c)); }
-
-inline int mirrored(int i, int size) { return cv::borderInterpolate(i, size, cv::BORDER_REFLECT_101); }
 
 void gaussian(ParallelEngine* pool, const cv::Mat& src, cv::Mat& dst, int size) {
     (void)pool;  // OpenCV spreads it over its own threads
