@@ -35,11 +35,13 @@ uint32_t QVX_BKIM_GetDisparityData(StillContext* handle, uint8_t* data) {
     if (status != QVX_OK) return status;
     // The app's buffer is as large as the size it was last told.
     if (raw > handle->rawDisparitySize) return QVX_BAD_ARGUMENT;
-    Buffer<uint8_t> blob;
-    const auto allocate = [&] { return blob = Buffer<uint8_t>(raw), QVX_OK; };
-    if (guarded(allocate) != QVX_OK) return QVX_FAILED;
-    bkimEngineCopyDisparity(handle->engine.get(), blob.data());
-    return bkimPackDisparity(blob.data(), raw, data, bkimContainerSize(raw));
+    try {
+        Buffer<uint8_t> blob(raw);
+        bkimEngineCopyDisparity(handle->engine.get(), blob.data());
+        return bkimPackDisparity(blob.data(), raw, data, bkimContainerSize(raw));
+    } catch (const std::bad_alloc&) {
+        return QVX_FAILED;
+    }
 }
 
 uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth) {

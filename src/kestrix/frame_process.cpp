@@ -208,7 +208,8 @@ KxDepthStatus process(KxDepthContext* ctx, uint32_t flags) {
     // After a reset a job of the old scene may still run.
     if (ctx->firstFrame) kxDepthWaitForJob(ctx);
     std::fill(ctx->disparityPixels.begin(), ctx->disparityPixels.end(), kKxNoDepth);
-    std::fill_n(ctx->disparityPixels.begin(), 2, uint8_t(0));  // no state of kxFocusBehindHysteresis, which lies there
+    // kxFocusBehindHysteresis keeps its state in a map's first pixels: here is none.
+    std::fill_n(ctx->disparityPixels.begin(), 2, uint8_t(0));
     std::fill(ctx->carriedMap.begin(), ctx->carriedMap.end(), kKxNoDepth);
     if ((flags == 0 || flags == 0x10) && ctx->rectifyFlag == 1 && !rectify(ctx)) return kKxNoMatch;
 

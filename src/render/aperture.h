@@ -25,7 +25,7 @@ std::vector<ApertureKernel> bokehBuildApertureSet(int32_t diameter, int32_t rowE
 
 // What each blur value asks for.
 struct BlurLevelTable {
-    // -2 and below: sharp. -1: between sharp and the smallest disc. k >= 0: disc k, towards disc k + 1.
+    // -2: sharp. -1: between sharp and the smallest disc. k >= 0: disc k, towards disc k + 1.
     std::array<int16_t, 256> level;
     // How far towards the next disc, in 65536ths.
     std::array<uint16_t, 256> fraction;

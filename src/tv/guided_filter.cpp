@@ -17,7 +17,7 @@ namespace tv {
 
 namespace {
 
-// The numbers by which the log knows the failures of either library.
+// The numbers by which the log knows the failures of each filter.
 struct Lines {
     int guide, radius, init, twoChannels;
 };
