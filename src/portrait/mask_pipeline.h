@@ -1,13 +1,18 @@
 // The mask of the person in a photograph: a network sees the photograph at a small size, and its answer is refined
 // until its edges are those of the photograph.
 //
+//     PortraitMask context;  // keep it for the next photograph
+//     uint32_t status = findPerson(context, photo, orientationCode, faces, &mask);
+//
+// Or step by step, where the network gets hints or the mask other refinements (see optional/):
+//
 //     PortraitMaskContext* context = nullptr;
 //     PortraitNetParam net = {kPhotoPersonNet, loadPhotoPersonNet};
 //     pmaskCreate(nullptr, &context);
 //     pmaskCreateNet(context, &net, nullptr);
 //     runPersonNet(*context, photo, orientationCode);
-//     pmaskSetGuideImage(context, photo);
-//     refineMask(*context, mask);
+//     pmaskSetGuideImage(context, &photo);
+//     refineMask(*context, &mask);
 //     pmaskDestroy(&context);
 //
 // In masks that go in or out 255 is the person. All functions answer the QVX_ codes.
