@@ -12,6 +12,6 @@ if [ "$1" = --video ]; then
   program=refocus_video
   need libopencv-videoio-dev
 fi
-cmake -G Ninja -S "$top" -B "$top/build/release" -DQVX_TESTS=OFF -DQVX_BENCH=OFF >/dev/null
+cmake -G Ninja -S "$top" -B "$top/build/release" -DQVX_TESTS=OFF >/dev/null
 cmake --build "$top/build/release" --target $program >&2
 exec "$top/build/release/examples/$program" "$@"

@@ -25,11 +25,11 @@ if [ "$1" = arm ]; then
   need g++-aarch64-linux-gnu qemu-user-static
   . "$top/tools/arm.sh"
   make_arm_root "$top/build/arm-root"
-  build arm all --toolchain "$top/tools/aarch64.cmake" -DQVX_BENCH=OFF
+  build arm all --toolchain "$top/tools/aarch64.cmake"
   # Emulated threads still show for a moment after they were joined; refusing every allocation in turn takes minutes;
   # and an emulated process can't always start itself again.
   run arm -E 'LeavesNoThread|RunningOutAnywhere|DeathTest'
-  build release same_bytes -DQVX_TESTS=ON -DQVX_BENCH=OFF
+  build release same_bytes -DQVX_TESTS=ON
   compare_results "$top/build/release" "$top/build/arm" qemu-aarch64-static -L "$top/build/arm-root"
   exit
 fi
@@ -39,27 +39,27 @@ if [ -n "$1" ] && [ "$1" != quick ]; then
     echo "There are no tests of $1: give the name of a folder in src/" >&2
     exit 2
   fi
-  build release "$1_tests" -DQVX_TESTS=ON -DQVX_BENCH=OFF
+  build release "$1_tests" -DQVX_TESTS=ON
   exec "$top/build/release/tests/$1_tests" --gtest_filter="*${2:-}*"
 fi
 
-build release "all" -DQVX_TESTS=ON -DQVX_BENCH=OFF
+build release "all" -DQVX_TESTS=ON
 run release
 [ "$1" = quick ] && exit
 
-build sanitized "all" -DQVX_BENCH=OFF -DQVX_SANITIZE=address,undefined
+build sanitized "all" -DQVX_SANITIZE=address,undefined
 # Two faults of the sanitizer that libraries loaded later bring out, the OpenCL driver first of all: at exit it unmaps
 # the signal stacks of the driver's compiler, and it can misread where a thread's variables lie and crash on them.
 export ASAN_OPTIONS=use_sigaltstack=0:intercept_tls_get_addr=0
 run sanitized
 
-build threads "platform_tests kestrix_tests" -DQVX_BENCH=OFF -DQVX_SANITIZE=thread
+build threads "platform_tests kestrix_tests" -DQVX_SANITIZE=thread
 "$top/build/threads/tests/platform_tests" --gtest_filter='*Pool*'
 "$top/build/threads/tests/kestrix_tests" --gtest_filter='*WhileAJobRuns*'
 
 need clang libclang-rt-14-dev libomp-dev
 seconds=${FUZZ_SECONDS:-30}
-build fuzz "fuzz" -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DQVX_BENCH=OFF -DQVX_FUZZ=ON \
+build fuzz "fuzz" -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DQVX_FUZZ=ON \
   -DQVX_SANITIZE=address,undefined,fuzzer-no-link
 mkdir -p "$top/build/fuzz/logs"
 for target in "$top"/build/fuzz/tests/fuzz/fuzz_*; do

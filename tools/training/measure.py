@@ -36,8 +36,8 @@ def lay_out(pictures, folder):
 
 def measure(weights, build, folder):
     """What measure_people prints for a library with these weights."""
-    steps = [['cmake', '-G', 'Ninja', '-S', ROOT, '-B', build, '-DQVX_TESTS=OFF', '-DQVX_BENCH=OFF',
-              f'-DQVX_WEIGHTS={weights}'], ['ninja', '-C', build, 'measure_people']]
+    steps = [['cmake', '-G', 'Ninja', '-S', ROOT, '-B', build, '-DQVX_TESTS=OFF', f'-DQVX_WEIGHTS={weights}'],
+             ['ninja', '-C', build, 'measure_people']]
     for step in steps:
         done = subprocess.run(step, capture_output=True, text=True)
         if done.returncode:
