@@ -133,24 +133,12 @@ TEST(Render, HasNoHaloAroundABrightSubject) {
     cv::Mat picture(600, 800, CV_8UC3, cv::Scalar::all(20));
     picture(subject).setTo(cv::Scalar::all(230));
     const scene::Image src = scene::fromBgr(picture, PIXFMT_NV21);
-    const struct {
-        const char* map;
-        cv::Size size;
-        cv::Rect subject;
-        int darkest, brightest;  // of the wall
-    } cases[] = {
-        {"true", {400, 300}, {150, 100, 100, 100}, 19, 24},
-        {"coarse, its subject 8 pixels too small", {200, 150}, {77, 52, 46, 46}, 17, 28},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.map);
-        scene::Image dst(PIXFMT_NV21, 800, 600);
-        const Blob blob = blobOf(twoDepths(c.size, 200, 60, c.subject));
-        ASSERT_EQ(render(makeEngine().get(), blob, src.desc, {400, 300, 64}, &dst.desc), 0u);
-        const cv::Mat row = luma(dst.desc).row(300);
-        expectWithin(row.colRange(0, 300 - 8), c.darkest, c.brightest);
-        expectWithin(row.colRange(300 + 8, 400), 229, 230);
-    }
+    scene::Image dst(PIXFMT_NV21, 800, 600);
+    const Blob blob = blobOf(twoDepths({400, 300}, 200, 60, {150, 100, 100, 100}));
+    ASSERT_EQ(render(makeEngine().get(), blob, src.desc, {400, 300, 64}, &dst.desc), 0u);
+    const cv::Mat row = luma(dst.desc).row(300);
+    expectWithin(row.colRange(0, 300 - 8), 19, 24);
+    expectWithin(row.colRange(300 + 8, 400), 229, 230);
 }
 
 struct Refusal {

@@ -170,7 +170,7 @@ BlurMap bokehBuildBlurMap(const BokehRenderer& r, int focus, int32_t discs) {
     if (maps.blur.size() == blur.size()) {
         bokehBlurMapMedian<3>(r.pool, blur, map.blur, r.edgeMap);
     } else if (r.settings.layoutMode != 1 && 2 * blur.cols == r.src.width) {
-        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, map.range, &blur, &map.complement);
+        const WorkImage ring = bokehRefineBlurMapEdges(r, maps.blur, map.range, &blur);
         bokehBlurMapMedian<4>(r.pool, blur, map.blur, ring);
     } else {
         bokehBlurMapMedian<4>(r.pool, blur, map.blur, r.edgeMap);

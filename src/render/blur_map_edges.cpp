@@ -149,7 +149,7 @@ void bokehGuidedWeightedMedian(ParallelEngine* pool, const GuidedMedianArgs& arg
 }
 
 WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse, const BlurRange& range,
-                                  WorkImage* blur, WorkImage* complement) {
+                                  WorkImage* blur) {
     const float step = range.step(), start = float(range.start);
     const int strong =
         std::min(saturateToInt<int>(step * float(range.discs) * 0.25f + start), saturateToInt<int>(2 * step + start));
@@ -176,12 +176,6 @@ WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse,
     constexpr float kSigmaS = 24, kSigmaY = 16, kSigmaC = 8;
     bokehGuidedWeightedMedian(
         r.pool, {*blur, r.workY, chroma, ring, refined, kMaxWindow, threshold, kSigmaS, kSigmaY, kSigmaC});
-    forRows(r.pool, refined.rows, [&](int y) {
-        const uint8_t *before = blur->ptr(y), *after = refined.ptr(y);
-        uint8_t* c = complement->ptr(y);
-        for (int x = 0, cols = refined.cols; x < cols; ++x)
-            c[x] = std::max(c[x], uint8_t(after[x] < before[x] ? std::min(127 - after[x], 126) : 0));
-    });
     *blur = std::move(refined);
     return ring;
 }

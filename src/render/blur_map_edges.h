@@ -7,10 +7,9 @@
 
 // Makes the borders of blurred regions follow the picture instead of the coarser depth map: near depth edges each
 // pixel takes the blur of neighbours that look like it. coarse: the blur map at the depth map's size; blur: the same
-// at the working size, changed. The complement follows where a pixel becomes sharper, so that the subject doesn't shine
-// into the blur beside it. Returns a mask of the pixels this was about.
+// at the working size, changed. Returns a mask of the pixels this was about.
 WorkImage bokehRefineBlurMapEdges(const BokehRenderer& r, const cv::Mat& coarse, const BlurRange& range,
-                                  WorkImage* blur, WorkImage* complement);
+                                  WorkImage* blur);
 
 // dst = the weighted median of a sparse window where the mask is set and src is above the threshold, else src.
 // Neighbours count by their distance (sigmaS), and by how near they are in luma and chroma (sigmaY, sigmaC).
