@@ -229,8 +229,7 @@ QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* m
  *   may be larger,
  *   QVX_BKIM_GetDisparityDataSize and QVX_BKIM_GetDisparityData answer QVX_OK and write nothing.
  * The second picture only counts where nobody is found; without one, hand in the main picture as both.
- * Other captures get a map, and renders put the people at the faces on black, or without any what is
- * in focus. */
+ * Other captures get a map, and renders put what is in focus on black. */
 QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode);
 
 /* Works out the disparity map of one capture and keeps it in the handle. Both images

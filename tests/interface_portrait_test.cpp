@@ -199,19 +199,6 @@ TEST_F(Portrait, OtherCapturesGetAMap) {
     EXPECT_FALSE(hasMask());
 }
 
-// Where the depth map stands in for a mask, what is at the focus point may be the wall.
-TEST_F(Portrait, ADepthMapShowsThePeopleWhomTheAppNames) {
-    const RenderParam wallInFocus = {60, 60, 100};
-    const ImageDesc& photo = photographs().main.desc;
-    Image result(PIXFMT_NV21, kWidth, kHeight);
-    ASSERT_EQ(capture(11), 0u);
-    ASSERT_FALSE(hasMask());
-    const uint8_t noData = 0;
-    ASSERT_EQ(QVX_BKIM_Process(camera, &noData, 0, &photo, &wallInFocus, &result.desc), 0u);
-    EXPECT_NEAR(lumaAt(result.desc, 320, 190), lumaAt(photo, 320, 190), 1);
-    EXPECT_EQ(lumaAt(result.desc, 60, 60), 0);
-}
-
 TEST_F(Portrait, OutlivesChangesOfTheMode) {
     const ImageDesc& photo = photographs().main.desc;
     Image lit(PIXFMT_NV21, kWidth, kHeight), result(PIXFMT_NV21, kWidth, kHeight);

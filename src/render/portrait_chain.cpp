@@ -1,4 +1,4 @@
-// Takes for a subject what lies near it in depth.
+// Takes for the subject what lies near the focus in depth.
 #include "render/portrait_chain.h"
 
 #include <algorithm>
@@ -7,28 +7,17 @@
 #include "render/map_kernels.h"
 #include "render/work_image.h"
 
-namespace {
-
-constexpr int32_t kDiameter = 17;
-
-WorkImage findSubject(const BokehRenderer& r, int depth) {
-    BlurMap map = bokehBlurMapPortrait(r, depth, kDiameter);
-    const float reach = map.range.step() * r.look.portraitReach + float(map.range.start);
-    bokehThresholdBelow(r.pool, map.blur, map.blur, saturateToInt<int>(reach));
-    return std::move(map.blur);
-}
-
-}  // namespace
-
 BlurMap bokehBlurMapPortrait(const BokehRenderer& r, int focus, int32_t diameter) {
     return bokehBuildBlurMap(r, focus, std::max(diameter, 3) / 2);
 }
 
-WorkImage bokehRenderPortrait(const BokehRenderer& r, const std::vector<int>& subjects) {
-    WorkImage all = findSubject(r, subjects[0]);
-    for (size_t i = 1; i < subjects.size(); ++i) bokehMaskMax(r.pool, all, findSubject(r, subjects[i]));
+WorkImage bokehRenderPortrait(const BokehRenderer& r, BlurMap blurMap) {
+    const BlurRange& range = blurMap.range;
+    WorkImage& subject = blurMap.blur;
+    bokehThresholdBelow(r.pool, subject, subject,
+                        saturateToInt<int>(range.step() * r.look.portraitReach + float(range.start)));
     WorkImage mask(*r.memory, r.dst.height, r.dst.width, CV_8U);
-    fitMap(r.pool, all, mask);
+    fitMap(r.pool, subject, mask);
 
     // Row by row and nothing cleared before: the result may be the source itself.
     const cv::Mat from[] = {lumaOf(r.src), chromaOf(r.src)}, to[] = {lumaOf(r.dst), chromaOf(r.dst)};
@@ -42,5 +31,5 @@ WorkImage bokehRenderPortrait(const BokehRenderer& r, const std::vector<int>& su
         cv::Mat out = to[1].row(y);
         bokehMaskBlendVU(nullptr, black[1], from[1].row(y), out, mask.row(2 * y));
     });
-    return all;
+    return std::move(subject);
 }

@@ -2,8 +2,6 @@
 #include "render/render.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <vector>
 
 #include "platform/color_bands.h"
 #include "platform/image_desc.h"
@@ -18,7 +16,8 @@
 
 namespace {
 
-constexpr uint32_t kLeastDepthRange = 5;               // a flatter map has nothing to blur
+constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
+constexpr int32_t kPortraitDiameter = 17;
 constexpr int32_t kLeastRadius = 3, kMostRadius = 70;  // of the aperture; the second at intensity 100
 // An effect mode that the public header has no name for.
 constexpr uint32_t kPlainBlur = 4;
@@ -102,27 +101,12 @@ std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
     return r;
 }
 
-// What a portrait shows: the people whom the app named, else what is in focus. Those of stored data may be others than
-// the viewer points at.
-std::vector<int> portraitDepths(const RefocusEngine& engine, const cv::Mat& map, int focus) {
-    constexpr int kAlike = 4;
-    std::vector<int> depths;
-    for (int32_t i = 0; engine.mode == QVX_FULL && i < engine.capture.faceCount; ++i) {
-        const FaceRect& face = engine.capture.faceRects[i];
-        const int x = std::clamp((face.left + face.right) / 2, 0, map.cols - 1);
-        const int y = std::clamp((face.top + face.bottom) / 2, 0, map.rows - 1);
-        const int depth = bokehFocusDepth(map, x, y);
-        const auto isAlike = [depth](int other) { return std::abs(other - depth) < kAlike; };
-        if (std::none_of(depths.begin(), depths.end(), isAlike)) depths.push_back(depth);
-    }
-    return depths.empty() ? std::vector<int>{focus} : depths;
-}
-
 // Returns the levelMap that the render leaves.
-WorkImage runChain(const RefocusEngine& engine, const BokehRenderer& r, int focus, int32_t radius) {
+WorkImage runChain(const BokehRenderer& r, int focus, int32_t radius) {
     if (r.settings.renderType == 1) return bokehRenderType1(r, focus, radius);
     if (r.settings.renderType == 2) return bokehRenderType2(r, focus, radius);
-    if (r.effectMode == QVX_EFFECT_PORTRAIT) return bokehRenderPortrait(r, portraitDepths(engine, r.depthMap, focus));
+    if (r.effectMode == QVX_EFFECT_PORTRAIT)
+        return bokehRenderPortrait(r, bokehBlurMapPortrait(r, focus, kPortraitDiameter));
     return bokehRenderDefault(r, focus, radius);
 }
 
@@ -158,7 +142,7 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
 
     const int64_t fx = std::clamp(param->focusX, 0, src->width - 1), fy = std::clamp(param->focusY, 0, src->height - 1);
     const int focus = bokehFocusDepth(r->depthMap, int(fx * map.cols / src->width), int(fy * map.rows / src->height));
-    matte->levelMap = runChain(*engine, *r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
+    matte->levelMap = runChain(*r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
     bokehWriteOutput(r.get(), dst);
     matte->pool = r->pool;
     engine->renderer = std::move(matte);
