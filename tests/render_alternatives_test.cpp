@@ -133,8 +133,8 @@ TEST(RenderTypes, DrawLightsAsDiscs) {
             engine->blurLook.highlightGain = 255;
             engine->renderSettings.renderType = type;
             engine->renderSettings.morphSwitch = morph;
-            engine->renderSettings.spots.spotSize = 0.01f;
-            engine->renderSettings.spots.minArea = 1;
+            engine->renderSettings.morphTuning.spotSize = 0.01f;
+            engine->renderSettings.morphTuning.minArea = 1;
             ASSERT_EQ(bokehRender(engine.get(), blob.data(), int(blob.size()), &src.desc, &param, &dst.desc), 0u);
             EXPECT_EQ(luma(100, 300), 120);
             EXPECT_NEAR(luma(500, 100), 20, 1);

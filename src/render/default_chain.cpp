@@ -54,7 +54,7 @@ RenderDiscs bokehPrepareApertures(int32_t lumaDiameter, int32_t chromaDiameter) 
 WorkImage findHighlights(const BokehRenderer& r) {
     WorkImage highlights = r.workingMap();
     bokehHighlightMap(r.pool, r.workY, r.look.highlightBand, r.look.highlightGain, highlights);
-    if (r.settings.morphSwitch) bokehMorphChain(r.pool, highlights, r.workY, 0, r.settings.spots);
+    if (r.settings.morphSwitch) bokehMorphChain(r.pool, highlights, r.workY, 0, r.settings.morphTuning);
     return highlights;
 }
 

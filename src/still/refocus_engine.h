@@ -72,7 +72,7 @@ struct RenderSettings {
     // In front of the focus the blur is so many 16ths of that behind it, and at most so many tenths of the largest.
     int32_t frontGain = 13, frontCap = 6;
     int32_t intensityLimit = 100;
-    SpotRule spots;
+    SpotRule morphTuning;
     int32_t grainMode = 0, detailLimit = 3, detailRadius = 2;
     float grainSigma = 3.0f, grainSparsity = 0.0f;
     bool grainEverywhere = true;

@@ -8,5 +8,5 @@ inline constexpr auto bokehBlurMapDefault = planBlur;
 inline constexpr auto bokehReduceFlat = nearlyEqualBlocks;
 inline constexpr auto bokehReduceEdge = equalBlocks;
 inline void bokehSetTuning(BokehRenderer* r, int32_t base, int32_t scale, int32_t count, float a, float b, float c) {
-    r->settings.spots = {base + 195, float(scale / 100000.0), a, b, c, count};
+    r->settings.morphTuning = {base + 195, float(scale / 100000.0), a, b, c, count};
 }

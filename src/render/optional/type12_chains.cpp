@@ -30,7 +30,7 @@ LightPlan weighPixels(const BokehRenderer& r, const RenderDiscs& discs, int focu
         overflow.setTo(0);
     } else {
         WorkImage spots = r.workingMap();
-        bokehMorphType12(r.pool, highlights, spots, r.settings.spots.spotSize);
+        bokehMorphType12(r.pool, highlights, spots, r.settings.morphTuning.spotSize);
         bokehHighlightWeightMapMasked(r.pool, map.ramp, highlights, map.complement, plan.blur.weights, plan.strengths,
                                       spots, overflow, discs.luma.back().area);
     }
