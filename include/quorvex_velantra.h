@@ -61,7 +61,8 @@ enum {
 
 /* ---- Images --------------------------------------------------------------- */
 
-/* Pixel formats. U is the blue-difference, V the red-difference chroma. */
+/* Pixel formats. U is the blue-difference, V the red-difference chroma. Luma and chroma have the full range of 0 to
+ * 255, as in JPEG files: in frames of the smaller video range, whose white is 235, lights don't shine in the blur. */
 enum {
     PIXFMT_BGR565 = 0x101,
     PIXFMT_RGB565 = 0x105,
