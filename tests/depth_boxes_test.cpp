@@ -50,36 +50,6 @@ TEST(Boxes, ComeBackFromEveryTurn) {
     }
 }
 
-TEST(Boxes, OfTheSubjectHoldEveryFaceAndTheBodyBelow) {
-    ImageDesc main = {};
-    main.width = 400, main.height = 300;
-    FaceRect rack = {200, 100, 260, 180};
-    const struct {
-        const char* what;
-        FaceRect face;
-        uint32_t code;
-        FaceRect subject;
-    } cases[] = {
-        {"known", {220, 110, 230, 120}, 1, rack},
-        {"upright", {100, 50, 120, 70}, 1, {60, 30, 260, 230}},
-        {"turned, the body to the right", {100, 50, 110, 60}, 2, {90, 30, 260, 180}},
-        {"cut in two", {235, 120, 275, 160}, 1, {155, 80, 355, 299}},
-        {"partly outside the picture", {-30, 50, 10, 90}, 1, {0, 10, 260, 299}},
-        {"outside the picture", {500, 50, 520, 70}, 1, rack},
-    };
-    for (auto c : cases) {
-        RefocusEngine engine;
-        engine.workWidth = 400, engine.workHeight = 300;
-        BoxList faces, extra;
-        DisparityRequest request = {};
-        request.faces = {&c.face, &c.code, 1};
-        request.detected = {&rack, &c.code, 1};
-        dispImportBoxes(&engine, main, request, &faces, &extra, 90, 1.0f);
-        EXPECT_TRUE(engine.capture.detectorRects[0] == c.subject) << c.what;
-        EXPECT_EQ(engine.capture.detectorCount, 1);
-    }
-}
-
 TEST(Boxes, AreScaledAndLimited) {
     RefocusEngine engine;
     ImageDesc main = {};

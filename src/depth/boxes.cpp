@@ -3,13 +3,10 @@
 
 #include <algorithm>
 
-#include "depth/face_region.h"
 #include "depth/pipeline.h"
 #include "platform/numeric.h"
 
 namespace {
-
-constexpr FaceGrowth kBody = {2, 2, 1, 8};
 
 // Scales a list of the request into an engine list of `most` entries and returns how many it now has.
 int32_t import(const BoxList& list, int32_t most, float scale, FaceRect* rectsOut, uint32_t* valuesOut) {
@@ -26,31 +23,6 @@ int32_t import(const BoxList& list, int32_t most, float scale, FaceRect* rectsOu
         valuesOut[i] = list.values[i];
     }
     return count;
-}
-
-// The detector can take a clothes rack for the subject and leave out the person whose face is known, or cut through
-// that face. The first subject grows until it holds all such faces too, and the bodies below. All lies in the picture
-// of that size.
-void includeFaces(CaptureResult* capture, cv::Size size) {
-    const int32_t count = capture->detectorCount;
-    if (count < 1) return;  // the whole picture counts
-    const FaceRect* subjects = capture->detectorRects;
-    FaceRect grown = subjects[0];
-    for (int32_t i = 0; i < capture->faceCount; ++i) {
-        const FaceRect& face = capture->faceRects[i];
-        const cv::Rect seen = cv::Rect({face.left, face.top}, cv::Point(face.right, face.bottom)) & cv::Rect({}, size);
-        if (seen.empty()) continue;
-        const cv::Rect middle(seen.tl() + cv::Point(seen.size() / 4), (seen.size() + cv::Size(1, 1)) / 2);
-        const auto holdsIt = [&](const FaceRect& box) {
-            return (cv::Rect({box.left, box.top}, cv::Point(box.right, box.bottom)) & middle) == middle;
-        };
-        if (std::any_of(subjects, subjects + count, holdsIt)) continue;
-        FaceRect person, unused;
-        dispFaceRegion(face, capture->faceValues[i], &person, 0, &unused, size.height, size.width, kBody);
-        grown = {std::min(grown.left, person.left), std::min(grown.top, person.top),
-                 std::max(grown.right, person.right), std::max(grown.bottom, person.bottom)};
-    }
-    capture->detectorRects[0] = grown;
 }
 
 }  // namespace
@@ -95,7 +67,6 @@ void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const Dispari
                      std::min(b.bottom, main.height)};
     }
     c.detectorCount = import({inside, detected.values, count}, 5, scale, c.detectorRects, c.detectorValues);
-    includeFaces(&c, size);
 
     dispRotateBoxList(c.extraRects, c.extraCount, size, orientation);
     dispRotateFaceList(c.faceRects, c.faceValues, c.faceCount, size, orientation);
