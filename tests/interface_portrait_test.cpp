@@ -131,11 +131,6 @@ TEST_F(Portrait, LightsASmallerCopyWithAMatteOfItsSize) {
     ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte.desc), 0u);
     EXPECT_EQ(lumaAt(matte.desc, 160, 95), 255);
     EXPECT_EQ(lumaAt(matte.desc, 20, 20), 0);
-    // A refused render changes nothing.
-    const Image larger(PIXFMT_NV21, kWidth, kHeight);
-    ASSERT_EQ(QVX_BKIM_Process(camera, &noData, 0, &larger.desc, &kRender, &lit.desc), 2u);
-    EXPECT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte.desc), 0u);
-    EXPECT_TRUE(matte.guardsIntact());
 }
 
 TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {

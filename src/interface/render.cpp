@@ -12,14 +12,10 @@
 
 namespace {
 
-void keepSourceSize(StillContext& context, const ImageDesc& source) {
+void beginRender(StillContext& context, const ImageDesc& source) {
     context.sourceWidth = source.width;
     context.sourceHeight = source.height;
-}
-
-void beginRender(StillContext& context, const ImageDesc& source) {
-    if (!context.maskReady) keepSourceSize(context, source);  // else once the portrait's render isn't refused
-    context.engine->renderer.reset();                         // of the last render nothing may be asked for any more
+    context.engine->renderer.reset();  // of the last render nothing may be asked for any more
 }
 
 // A blob of size 0 stands for data that can't be used: the renderer refuses it with a copy of the source. An
@@ -46,7 +42,6 @@ uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const Image
     if (!isSemiPlanar420(source.format)) return QVX_UNSUPPORTED;
     if (result->format != source.format || result->width < source.width || result->height < source.height)
         return QVX_BAD_ARGUMENT;
-    keepSourceSize(context, source);
     const uint32_t status = context.lightsPortraits ? putOnBlack(context.engine->poolWide.get(), source, mask, *result)
                                                     : uint32_t(QVX_FAILED);
     ImageDesc written = *result;
@@ -118,20 +113,22 @@ uint32_t QVX_BKIM_GetAlphaMatte(StillContext* handle, ImageDesc* matte) {
     const int32_t width = handle->sourceWidth, height = handle->sourceHeight;
     const bool fill = matte->width == width && matte->height == height && matte->format == PIXFMT_GRAY &&
                       matte->pitch[0] == width && matte->plane[0];
+    const ImageDesc& mask = handle->maskImage;
     RefocusEngine* engine = handle->engine.get();
     return guarded([&]() -> uint32_t {
         const auto write = [&](ImageDesc* to) {
-            return handle->maskReady ? copyMask(handle->maskImage, to) : bkimEngineGetAlphaMatte(engine, to);
+            return handle->maskReady ? copyMask(mask, to) : bkimEngineGetAlphaMatte(engine, to);
         };
         if (fill) return write(matte);
         if (!handle->maskReady && !engine->renderer) return QVX_BAD_ARGUMENT;
         // The same memory as long as the size stays: apps come back with the image they were given.
+        const int32_t w = handle->maskReady ? mask.width : width, h = handle->maskReady ? mask.height : height;
         ImageDesc& own = handle->matteImage;
-        if (own.width != width || own.height != height) {
-            Buffer<uint8_t> pixels(size_t(width) * size_t(height));
+        if (own.width != w || own.height != h) {
+            Buffer<uint8_t> pixels(size_t(w) * size_t(h));
             handle->mattePixels = std::move(pixels);
             own = {};
-            imgDescGrayFromPlane(&own, handle->mattePixels.data(), width, height, width);
+            imgDescGrayFromPlane(&own, handle->mattePixels.data(), w, h, w);
         }
         const uint32_t status = write(&own);
         if (status == QVX_OK) *matte = own;

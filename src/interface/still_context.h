@@ -45,7 +45,7 @@ struct StillContext {
     Buffer<uint32_t> extraBlock;    // and its faces
     Buffer<uint8_t> mattePixels;
     ImageDesc matteImage = {};                  // describes mattePixels
-    int32_t sourceWidth = 0, sourceHeight = 0;  // of the last picture to render, or a new portrait
+    int32_t sourceWidth = 0, sourceHeight = 0;  // of the last picture to render
 
     // Captures and renders need both.
     bool ready() const { return calibValid && effectModeSet; }
