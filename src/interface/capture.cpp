@@ -20,24 +20,10 @@ void findSubjects(StillContext& context, const ImageDesc& main, int32_t faceValu
     superNetDetectorRun(nullptr, detector, &main, nullptr, &context.detectorResult);
 }
 
-// False when the network missed most of the people that the app sees. A single face may have been named in the wrong
-// place.
-bool holdsTheFaces(const cv::Mat& mask, const PortraitFaceInfo& faces) {
-    int32_t seen = 0, held = 0;
-    for (int32_t i = 0; i < faces.faceCount; ++i) {
-        const int64_t x = (int64_t(faces.faces[i].left) + faces.faces[i].right) / 2;
-        const int64_t y = (int64_t(faces.faces[i].top) + faces.faces[i].bottom) / 2;
-        if (x < 0 || y < 0 || x >= mask.cols || y >= mask.rows) continue;
-        ++seen;
-        held += mask.at<uint8_t>(int(y), int(x)) > 127;
-    }
-    return seen < 2 || held * 2 >= seen;
-}
-
-// Makes the portrait mask of a capture with faces. QVX_OK when anybody is in it; it is ready unless it misses the
-// faces. A mask that fails is no failure: the capture gets a map instead.
-uint32_t makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
-    if (main.width < 2 || main.height < 2 || !hasPlanes(main)) return QVX_BAD_ARGUMENT;  // less has no chroma
+// Makes the portrait mask of a capture with faces. One that fails, or has nobody in it, is no failure: the capture gets
+// a map instead.
+void makePortraitMask(StillContext& context, const ImageDesc& main, const DisparityParam& param) {
+    if (main.width < 2 || main.height < 2 || !hasPlanes(main)) return;  // less has no chroma
     ImageDesc& mask = context.maskImage;
     if (mask.width != main.width || mask.height != main.height) {
         mask = {};
@@ -46,15 +32,10 @@ uint32_t makePortraitMask(StillContext& context, const ImageDesc& main, const Di
         imgDescGrayFromPlane(&mask, context.maskPixels.data(), main.width, main.height, main.width);
     }
     const PortraitFaceInfo faces = {usedFaces(param), param.faces};
-    const uint32_t status = findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask);
-    if (status != QVX_OK) return status;
-    const cv::Mat person(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0]));
+    if (findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) != QVX_OK) return;
     double brightest = 0;
-    cv::minMaxLoc(person, nullptr, &brightest);
-    if (brightest <= 127) return QVX_FAILED;
-    context.sourceWidth = main.width, context.sourceHeight = main.height;
-    context.maskReady = holdsTheFaces(person, faces);
-    return QVX_OK;
+    cv::minMaxLoc(cv::Mat(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0])), nullptr, &brightest);
+    context.maskReady = brightest > 127;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
@@ -85,15 +66,12 @@ uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main,
             findSubjects(*handle, *main, param->faceValues[0]);
         caliFitToPictures(&handle->engine->camera, handle->cameraInfo, {main->width, main->height},
                           {aux->width, aux->height});
-        uint32_t portrait = QVX_FAILED;
-        if (handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0)
-            portrait = makePortraitMask(*handle, *main, *param);
-        if (handle->maskReady) return uint32_t(QVX_OK);
+        if (handle->effectMode == QVX_EFFECT_PORTRAIT && usedFaces(*param) > 0) {
+            makePortraitMask(*handle, *main, *param);
+            if (handle->maskReady) return uint32_t(QVX_OK);
+        }
 
         const DisparityRequest request = requestFor(*handle, *param);
-        const uint32_t status = dispRunPipeline(handle->engine.get(), main, aux, &request);
-        if (status == QVX_OK) return status;
-        handle->maskReady = portrait == QVX_OK;  // a doubtful mask is better than nothing
-        return handle->maskReady || portrait == QVX_NO_MEMORY ? portrait : status;
+        return dispRunPipeline(handle->engine.get(), main, aux, &request);
     });
 }
