@@ -235,9 +235,9 @@ QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mo
 
 /* Works out the disparity map of one capture and keeps it in the handle. Both images
  * PIXFMT_NV21 or both PIXFMT_NV12. The auxiliary camera should see all that the main one does: of a
- * wide and a tele camera make the tele the main one. QVX_FULL handles only. After a failure nothing
- * is left of the capture before: renders answer QVX_OK with the unchanged picture, and a map that is
- * handed out is all 0. */
+ * wide and a tele camera make the tele the main one. QVX_FULL handles only. Null pointers and a handle
+ * that isn't ready change nothing. After any other failure nothing is left of the capture before: renders
+ * answer QVX_OK with the unchanged picture, and a map that is handed out is all 0. */
 QVX_API uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main, const ImageDesc* aux,
                                             DisparityParam* param);
 

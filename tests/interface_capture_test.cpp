@@ -238,16 +238,6 @@ TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
     }
 }
 
-TEST_F(App, ForgetsThePhotographBeforeARefusedCapture) {
-    ASSERT_EQ(capture(camera), 0u);
-    uint8_t byte = 0;
-    CaliData damaged = {&byte, 1};
-    EXPECT_NE(QVX_BKIM_SetCaliData(camera, &damaged), 0u);
-    EXPECT_EQ(capture(camera), 5u);
-    DepthImage depth = {};
-    EXPECT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 5u);
-}
-
 // Sizes of 0 take the camera's sizes back.
 TEST_F(App, CapturesDontDependOnEarlierSizes) {
     const auto mapAfter = [&](std::initializer_list<CameraImageInfo> all) {

@@ -239,6 +239,8 @@ TEST_F(Portrait, AfterAFailedCapturePicturesComeBackAsTheyAre) {
     ASSERT_EQ(capture(), 0u);
     ASSERT_EQ(QVX_BKIM_GetGDepthData(camera, &depth), 0u);
     EXPECT_EQ(QVX_BKIM_CalcDisparityData(camera, &photo, nullptr, &param), 2u);
+    EXPECT_TRUE(hasMask());  // no capture at all
+    EXPECT_EQ(capture(1, photographs().semiPlanarU.desc), 2u);
     EXPECT_EQ(QVX_BKIM_GProcess(camera, &depth, &photo, &kRender, &result.desc), 0u);
     EXPECT_TRUE(sameLuma(result.desc, photo));
 }

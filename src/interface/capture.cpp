@@ -52,10 +52,9 @@ DisparityRequest requestFor(StillContext& context, const DisparityParam& param) 
 
 uint32_t QVX_BKIM_CalcDisparityData(StillContext* handle, const ImageDesc* main, const ImageDesc* aux,
                                     DisparityParam* param) {
-    if (!handle) return QVX_BAD_ARGUMENT;
-    handle->forgetCapture();  // whatever comes of this one, nothing of the one before may show in its renders
-    if (!main || !aux || !param) return QVX_BAD_ARGUMENT;
+    if (!handle || !main || !aux || !param) return QVX_BAD_ARGUMENT;
     if (!handle->ready()) return QVX_NOT_READY;
+    handle->forgetCapture();  // whatever comes of this one, nothing of the one before may show in its renders
     return guarded([&] {
         if (param->viewAngle > 1e-6)
             handle->viewAngle = param->viewAngle;

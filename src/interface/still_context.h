@@ -53,7 +53,6 @@ struct StillContext {
     // A render-only handle keeps the map that it was given.
     void forgetCapture() {
         if (engine->mode == QVX_FULL) engine->capture.disparity.release();
-        engine->capture.disparityReady |= maskReady;  // a portrait was a capture, too
         detectorResult.count = 0;
         maskReady = false;
     }
