@@ -33,9 +33,10 @@ void makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
     }
     const PortraitFaceInfo faces = {usedFaces(param), param.faces};
     if (findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) != QVX_OK) return;
-    double brightest = 0;
-    cv::minMaxLoc(cv::Mat(mask.height, mask.width, CV_8UC1, mask.plane[0], size_t(mask.pitch[0])), nullptr, &brightest);
-    context.maskReady = brightest > 127;
+    // To the network some pixel always is the likeliest person.
+    const auto& pixels = context.maskPixels;
+    const auto shown = std::count_if(pixels.begin(), pixels.end(), [](uint8_t share) { return share > 127; });
+    context.maskReady = size_t(shown) > pixels.size() / 1000;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
