@@ -60,7 +60,7 @@ uint32_t selfCalibrate(const RefocusEngine& e, const RectifiedViews& views, cons
     found->width = first.cols, found->height = first.rows, found->pitch = static_cast<int32_t>(first.step[0]);
     found->maxShift = kMostDisparities;
     found->focal = (camera.fx + camera.fy) * 0.5f * static_cast<float>(longSide) / picture;
-    if (e.depthSettings.sharedFocal) found->fit = caliFitSharedFocal;
+    if (!e.depthSettings.useTwoFocal) found->fit = caliFitSharedFocal;
     const uint32_t status = caliSelfCalibrate(*found);
     if (status != QVX_OK) return status;
     if (std::abs(int64_t(found->minDisparity)) > longSide || std::abs(int64_t(found->maxDisparity)) > longSide)

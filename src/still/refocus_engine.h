@@ -36,7 +36,7 @@ struct CaptureResult {
 struct DepthSettings {
     int32_t sizeClass = 0;                     // long side at most 1008, 800 or 640 for 1, 2 and 3, else 1080
     bool auxMargin = false;                    // search the second view beyond the main view's edges
-    bool sharedFocal = false;                  // nobody calibrated the cameras, see depth/optional/uncalibrated.h
+    bool useTwoFocal = true;                   // false: nobody calibrated them, see depth/optional/uncalibrated.h
     int32_t stereoLevels = 3, stereoFlag = 1;  // matcher level, cost mode
     bool optionalCleanup = false, finishing = false, finishingFaceSizeCheck = true;
 };

@@ -25,9 +25,9 @@ uint32_t dispRunUncalibrated(RefocusEngine* engine, const ImageDesc* main, const
     CameraSetup own = std::exchange(engine->camera, {});
     engine->camera.calibrationStamp = own.calibrationStamp;
     caliSetCalibration(&engine->camera, level);
-    engine->depthSettings.sharedFocal = true;
+    engine->depthSettings.useTwoFocal = false;
     const uint32_t status = dispRunPipeline(engine, main, aux, request);
-    engine->depthSettings.sharedFocal = false;
+    engine->depthSettings.useTwoFocal = true;
     own.calibrationStamp = engine->camera.calibrationStamp + 1;
     engine->camera = own;
     return status;

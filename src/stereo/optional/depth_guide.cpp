@@ -32,7 +32,7 @@ uint32_t stereoInitDepthGuide(const StereoStageArgs& args, DepthGuide* guide) {
     const int angle = given.orientation;
     if (angle != 0 && angle != 90 && angle != 180 && angle != 270) return QVX_BAD_ARGUMENT;
     const cv::Size size = args.main.size();
-    guide->usable = !given.range.empty() && !given.disparity.empty();
+    guide->guideUsable = !given.range.empty() && !given.disparity.empty();
     guide->mode = given.mode;
     guide->K = given.K;
     guide->offset = given.offset;
@@ -40,7 +40,7 @@ uint32_t stereoInitDepthGuide(const StereoStageArgs& args, DepthGuide* guide) {
     guide->boxFrame = given.range.size();
     for (int i = 0; i < 2; ++i)
         guide->boxes[i] = turned(given.boxes + 4 * i, angle, guide->boxFrame.width - 1, guide->boxFrame.height - 1);
-    if (guide->usable) {
+    if (guide->guideUsable) {
         cv::resize(given.range, guide->range, size, 0, 0, cv::INTER_NEAREST);
         cv::resize(given.disparity, guide->disparity, size, 0, 0, cv::INTER_NEAREST);
     } else {

@@ -21,7 +21,7 @@ struct SensorGuide {
 };
 
 struct DepthGuide {
-    bool usable = false;          // maps are present
+    bool guideUsable = false;     // maps are present
     int mode = 0;                 // 1, or 2: corrections look at the guide boxes only
     FaceRect boxes[2] = {};       // in the range map, turned like it
     cv::Size boxFrame;            // size of that map

@@ -16,14 +16,14 @@ uint32_t stereoRunLevel4(const LevelRun& run, DepthGuide* guide) {
         stereoSelectAggregated(run.pool, sums, r.grid, run.range, 32767, &r.disparity);
     };
     Buffer<uint8_t> costs = stereoCostVolume(run.pool, views.features, r.grid, run.range);
-    if (guide->usable)
+    if (guide->guideUsable)
         stereoGuideBlendCost(costs, *guide, stereoGuideWeight(guide->range, run.views.main), r, run.range);
     match(std::move(costs));
     // A guide that was far off has spoilt the costs: match without it.
-    if (guide->usable && stereoGuideCheckOffset(guide, r, run.range))
+    if (guide->guideUsable && stereoGuideCheckOffset(guide, r, run.range))
         match(stereoCostVolume(run.pool, views.features, r.grid, run.range));
 
-    const bool correct = guide->usable && (guide->mode == 1 || guide->mode == 2);
+    const bool correct = guide->guideUsable && (guide->mode == 1 || guide->mode == 2);
     if (correct) stereoGuideFill(&r, *guide, run.range);
     stereoCleanDisparity(run, views.arms);
     if (correct) stereoGuideSnap(&r, *guide, run.range);
