@@ -256,13 +256,19 @@ TEST(DepthPipeline, GivesAFaceItsDepth) {
     EXPECT_EQ(camera.take(black, black, request), unsigned(QVX_NOT_READY));
 }
 
-// Here and there any two pictures look alike.
+// Here and there any two pictures look alike. A small thing before a bare wall is little to match, but matches.
 TEST(DepthPipeline, RefusesASecondViewOfSomethingElse) {
     scene::Capture capture = scene::render(scene::showpiece(640, 480));
     cv::flip(capture.main, capture.aux, 1);
     Camera camera(640, 480, 640, 480);
     EXPECT_EQ(camera.take(scene::fromBgr(capture.main, PIXFMT_NV21), scene::fromBgr(capture.aux, PIXFMT_NV21)),
               unsigned(QVX_NOT_READY));
+
+    scene::Scene bare = scene::wallAndSquare(640, 480, 5, 15);
+    bare.shapes[0].texture = 0, bare.noise = 7;
+    bare.shapes[1].width = bare.shapes[1].height = 60;
+    const Pair small(bare);
+    EXPECT_EQ(camera.take(small.main, small.aux), 0u);
 }
 
 TEST(DepthPipeline, AnswersAFailureAndGoesOn) {

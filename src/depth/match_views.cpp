@@ -93,26 +93,26 @@ StereoStageArgs stageArgs(SelfCalibArgs& found, const RectifiedViews& views, Ste
     stage.minDisparity = found.minDisparity, stage.maxDisparity = found.maxDisparity;
     stage.matches = found.matchesOut, stage.matchCount = found.matchCount;
     stage.dispMap = newImage(size, CV_8UC1), stage.confMap = newImage(size, CV_32SC1);
-    if (wantRaw) stage.rawDispMap = newImage(size, CV_8UC1), stage.textureMap = newImage(size, CV_8UC1);
+    stage.textureMap = newImage(size, CV_8UC1);
+    if (wantRaw) stage.rawDispMap = newImage(size, CV_8UC1);
     return stage;
 }
 
-// Whether the views show the same. Other scenes match here and there, too, but hardly anywhere surely. A small thing
-// before a bare wall is matched in few places, but surely there, whatever noise makes of the wall.
-bool agree(const cv::Mat& disparity, const cv::Mat& confidence) {
-    constexpr int64_t kLeastMean = 1500, kSure = 9000, kVerySure = 15500, kMost = 16384;
-    int64_t sum = 0, matched = 0, verySure = 0;
-    for (int y = 0; y < disparity.rows; ++y) {
-        const auto* d = disparity.ptr<uint8_t>(y);
-        const auto* c = confidence.ptr<int32_t>(y);
-        for (int x = 0; x < disparity.cols; ++x) {
-            matched += d[x] > 0;
-            verySure += c[x] > kVerySure;
-            sum += d[x] > 0 && c[x] == 0 ? kMost : c[x];  // a perfect match has confidence 0
+// Whether the views show the same: most of what has texture is matched surely then. A second view that is blurred, or
+// shows less, leaves a twelfth of it; one of another scene not half of that.
+bool agree(const StereoStageArgs& found) {
+    constexpr int kTextured = 10, kSure = 8192;
+    int64_t textured = 0, sure = 0;
+    for (int y = 0; y < found.dispMap.rows; ++y) {
+        const uint8_t *texture = found.textureMap.ptr<uint8_t>(y), *disparity = found.dispMap.ptr<uint8_t>(y);
+        const auto* confidence = found.confMap.ptr<int32_t>(y);
+        for (int x = 0; x < found.dispMap.cols; ++x) {
+            const bool perfect = disparity[x] > 0 && confidence[x] == 0;
+            textured += texture[x] >= kTextured;
+            sure += texture[x] >= kTextured && (perfect || confidence[x] > kSure);
         }
     }
-    const auto all = int64_t(disparity.total());
-    return sum >= kLeastMean * all || sum >= kSure * std::max<int64_t>(matched, 1) || 50 * verySure >= all;
+    return 12 * sure >= textured;
 }
 
 // A map of the aligned view in the geometry that the view had before.
@@ -157,7 +157,7 @@ uint32_t dispMatchViews(const RefocusEngine& e, RectifiedViews& views, SensorVie
         }
         status = (spans.empty() ? stereoStageA : stereoStageB)(stage);
         if (status != QVX_OK) return status;
-        if (!agree(stage.dispMap, stage.confMap)) return QVX_NOT_READY;
+        if (!agree(stage)) return QVX_NOT_READY;
         out->disparityOffset = stage.shiftOut, out->disparityRange = stage.numDisparitiesOut;
         out->disparity = takeBack(found, stage.dispMap), out->confidence = takeBack(found, stage.confMap);
         if (!wantRaw) return QVX_OK;
