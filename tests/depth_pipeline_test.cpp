@@ -204,6 +204,19 @@ TEST(DepthPipeline, FindsAThingTooNearForTheSelfCalibration) {
     EXPECT_NEAR(difference, 90 * 255 / camera.engine->capture.disparityRange, 3);
 }
 
+// Turned views are black where they show nothing. Beside such edges the corners of a pale scene are faint.
+TEST(DepthPipeline, FindsPaleThingsBesideBlackEdges) {
+    scene::Scene pale = scene::wallAndSquare(640, 480, 5, 20);
+    for (scene::Shape& shape : pale.shapes) shape.color = {210, 210, 210}, shape.texture = 18;
+    const Pair pair(pale);
+    Camera camera(640, 480, 640, 480);
+    CaliRecord record = camera.engine->camera.caliRecord;
+    record.rotation[2] = 0.02f;
+    caliSetCalibration(&camera.engine->camera, record);
+    ASSERT_EQ(camera.take(pair.main, pair.aux, 5), 0u);
+    EXPECT_GT(camera.depthAt(0.9f, 0.5f) - camera.depthAt(0.5f, 0.5f), 40);
+}
+
 constexpr ColourRule kReddish = {-40, 0, 40, -5};
 
 TEST(DepthPipeline, GivesAFaceItsDepth) {
