@@ -132,8 +132,8 @@ typedef struct CameraImageInfo {
 
 /* The camera module's factory calibration: 2048, 512 or 4112 bytes.
  *
- * For two cameras of your own, calibrate them with OpenCV's stereoCalibrate, the main camera first,
- * and write 512 bytes, zeros but for these floats:
+ * For two cameras of your own, calibrate them with OpenCV's stereoCalibrate, the main camera first
+ * and with CALIB_ZERO_TANGENT_DIST, and write 512 bytes, zeros but for these floats:
  *     [0..3]    fx, fy, cx, cy of the main camera, in pixels of its full image
  *     [5..7]    its k1, k2, k3
  *     [8], [9]  100 * width, 100 * height of its full image
