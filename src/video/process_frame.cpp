@@ -55,7 +55,6 @@ void forgetScene(VideoEngine* engine) {
     engine->frontValid = engine->frontOutdated = engine->newMapReady = false;
     engine->front.isFlat = false;
     engine->blurredFrames = engine->calmFrames = 0;
-    engine->jobPath = engine->subjectPath;
     engine->depthState = engine->lastJobResult = QVX_OK;
 }
 
@@ -117,7 +116,6 @@ void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
         return;
     }
     kxDepthReset(engine->estimator.get());
-    engine->jobPath = engine->subjectPath;  // the next map shows its own pair
     if (!engine->restartRequested) engine->newMapReady = false;
     engine->restartRequested = false;
 }
@@ -141,9 +139,7 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) 
     ImageDesc luma = *aux;
     luma.format = PIXFMT_GRAY;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobAux.desc, &luma);
-    // The map that this job brings shows what the one before it was started with.
-    engine->back.subjectPath = engine->jobPath;
-    engine->jobPath = engine->subjectPath;
+    engine->back.subjectPath = engine->subjectPath;
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
     engine->framesSinceJob = 0;
@@ -157,8 +153,8 @@ void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* au
     if (jobRunning(engine)) return;
     if (frame.refresh == 0) return endJob(engine);
     collectJob(engine);
-    // The estimator works on a pair beside the jobs. A job that came meanwhile would only bring the last map again.
-    if (aux && !kxDepthBusy(engine->estimator.get())) startJob(engine, main, aux);
+    // While the estimator still works on a map, a job moves the last one to where the scene is now.
+    if (aux) startJob(engine, main, aux);
 }
 
 // ---- Render ----
@@ -189,8 +185,8 @@ void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame
     engine->lastFocus += step;
 }
 
-// The newest map is some frames old: it's moved to where the subject has gone since. One that isn't to be renewed stays
-// as it is, and the point moves over it.
+// The newest map is a frame old, or a few: it's moved to where the subject has gone since. One that isn't to be renewed
+// stays as it is, and the point moves over it.
 const ImageDesc* mapForNow(VideoEngine* engine, const VideoFrameParams& frame) {
     const DepthMap& map = engine->front;
     if (!engine->frontValid || frame.refresh == 0 || engine->framesSinceJob >= kLateFrames) return &map.image.desc;

@@ -94,7 +94,6 @@ struct VideoEngine {
     DepthMap back;
     uint32_t lastJobResult = QVX_OK;
     bool newMapReady = false;  // in back
-    cv::Point2f jobPath;       // subjectPath of the frame that started the last job
 
     // ---- What frames took over from the last job that they collected ----
     DepthMap front;
