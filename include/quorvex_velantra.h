@@ -349,8 +349,7 @@ QVX_API uint32_t QVX_BKVD_SetDistanceParam(VideoContext* handle, int32_t value);
 /* Refocuses one frame into result and returns at once; never waits for depth. main and result:
  * NV21, NV12 or YV12, of one size; they may be the same image. aux: the second view of the same
  * moment, one of these or PIXFMT_GRAY; it may be missing (null) after the first frame. When the size
- * changes, depth starts afresh: one frame takes a moment, and the first ones stay sharp. The blur sets
- * in over 30 frames.
+ * changes, depth starts afresh: one frame takes a moment, and the first ones stay sharp.
  *
  * Answers QVX_OK, a hint, or an error. A frame with an error comes back as it was. Hints and errors
  * are reported from their 13th frame in a row, and so is their end, so that a text on the screen

@@ -195,8 +195,8 @@ TEST(VideoReport, HintsDontFlicker) {
     }
 }
 
-// Film from a tripod: the blur fades in, and where depth comes out otherwise when it's measured afresh, it changes
-// slowly. What moves and a new focus point are followed at once.
+// Film from a tripod: where depth comes out otherwise when it's measured afresh, the blur changes slowly. What moves
+// and a new focus point are followed at once.
 TEST(VideoFilm, AStillPictureShowsNoStep) {
     constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
     // Three walls side by side, the middle one near.
@@ -239,8 +239,7 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
     };
     constexpr int kLeft = 20, kRight = 360;
 
-    frames(1, main, firstAux);  // comes back as it is
-    EXPECT_LT(frames(28, main, firstAux), 1);
+    frames(29, main, firstAux);
     EXPECT_GT(blur(main, kRight), 5);
     EXPECT_LT(frames(30, main, aux), 1);
     EXPECT_GT(blur(main, kLeft), 5);
@@ -275,26 +274,6 @@ TEST(VideoFilm, WhatComesNearLaterGetsItsDepth) {
     frames(90, main, aux);
     EXPECT_GT(blur({20, 20, 60, 230}), 5) << "the wall";
     EXPECT_LT(blur({200, 110, 80, 50}), 1) << "the square";
-}
-
-// A finger lies on the second lens when the depth is measured afresh, and the scene is another one by then.
-TEST(VideoFilm, WithoutDepthTheBlurOfTheLastSceneFades) {
-    constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
-    const scene::Image finger(PIXFMT_GRAY, kWidth, kHeight, 0, 20);
-    const scene::Capture next = scene::render(scene::wallAndSquare(kWidth, kHeight, 20, 4));
-    const scene::Image other = scene::fromBgr(next.main, PIXFMT_NV21);
-    TestVideo video;
-    ASSERT_EQ(video.calibrate(), 0u);
-    auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
-        while (count-- > 0) {
-            video.frame(view.desc, &second.desc);
-            finishDepth(video);
-        }
-    };
-    frames(28, video.main(), video.aux());
-    EXPECT_FALSE(copied(video.main().desc, video.result.desc));
-    frames(45, other, finger);
-    EXPECT_TRUE(copied(other.desc, video.result.desc));
 }
 
 // The depth map is some frames old, but the app's focus point has followed the subject since.

@@ -49,7 +49,7 @@ void compare(uint32_t format, int width, int height, uint32_t mode, bool pool, b
     bkvdBlurBackground(engine.get());
     EXPECT_TRUE(holds(engine->quarterBlurred, 0, expected.blurred));
     EXPECT_TRUE(holds(engine->quarterBlurred, 1, expected.blurredChroma));
-    bkvdFollowThreshold(&engine->halfBlurMap.desc, kThreshold, share, 255, &engine->refocusedShare.desc);
+    bkvdFollowThreshold(&engine->halfBlurMap.desc, kThreshold, share, &engine->refocusedShare.desc);
     bkvdUpsampleToOutput(engine.get(), &main.desc, &out.desc);
     EXPECT_TRUE(expected.is(out));
 }

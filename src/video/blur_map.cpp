@@ -70,12 +70,12 @@ void bkvdBlendMapTemporal(ImageDesc* current, const ImageDesc* previous, float f
     }
 }
 
-void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t amount, uint8_t step, ImageDesc* share) {
+void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t step, ImageDesc* share) {
     const int width = map->width;
     for (int y = 0; y < map->height; ++y) {
         const uint8_t* blur = rowOf(map, y);
         uint8_t* out = rowOf(share, y);
-        for (int x = 0; x < width; ++x) out[x] = towards(out[x], blur[x] > threshold ? amount : uint8_t(0), step);
+        for (int x = 0; x < width; ++x) out[x] = towards(out[x], blur[x] > threshold ? 255 : 0, step);
     }
 }
 

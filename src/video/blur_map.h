@@ -22,8 +22,8 @@ void bkvdApplyLut(const ImageDesc* src, ImageDesc* dst, const uint8_t table[256]
 // jump from frame to frame.
 void bkvdBlendMapTemporal(ImageDesc* current, const ImageDesc* previous, float factor, uint8_t step);
 
-// Moves each pixel of share by up to step: towards amount where the map is above the threshold, elsewhere towards 0.
-void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t amount, uint8_t step, ImageDesc* share);
+// Moves each pixel of share by up to step: towards 255 where the map is above the threshold, elsewhere towards 0.
+void bkvdFollowThreshold(const ImageDesc* map, uint8_t threshold, uint8_t step, ImageDesc* share);
 
 // 2x enlargement.
 void bkvdUpsamplePlane2x(const ImageDesc* src, ImageDesc* dst);

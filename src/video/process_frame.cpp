@@ -17,11 +17,10 @@
 
 namespace {
 
-// The blur sets in over so many frames. In a film that stands still every step would show: there a new blur map, as
-// after a restart of the depth, takes over as slowly. Calm begins some frames after the last motion, when the depth of
-// what moved has arrived.
-constexpr int kFadeFrames = 30, kCalmFrames = 15;
-constexpr uint8_t kCalmStep = 255 / kFadeFrames + 1, kAnyStep = 255;  // of the blur map, from frame to frame
+// In a film that stands still every step would show: there a new blur map, as where a face is lost and found again,
+// takes over within a second. Calm begins some frames after the last motion, when the depth of what moved has arrived.
+constexpr int kCalmFrames = 15;
+constexpr uint8_t kCalmStep = 9, kAnyStep = 255;  // of the blur map, from frame to frame
 
 constexpr int kTremble = 50;  // a followed focus point trembles by up to one part in so many of the frame's width
 
@@ -52,9 +51,9 @@ void endJob(VideoEngine* engine) {
 // ---- Set up ----
 
 void forgetScene(VideoEngine* engine) {
-    engine->frontValid = engine->frontOutdated = engine->newMapReady = false;
+    engine->frontValid = engine->newMapReady = engine->previousBlurMapValid = false;
     engine->front.isFlat = false;
-    engine->blurredFrames = engine->calmFrames = 0;
+    engine->calmFrames = 0;
     engine->depthState = engine->lastJobResult = QVX_OK;
 }
 
@@ -126,11 +125,9 @@ void collectJob(VideoEngine* engine) {
         std::swap(engine->front, engine->back);
         engine->frontValid = true;
         if (engine->depthState != QVX_OK) engine->calmFrames = 0;  // what the failed jobs left behind goes at once
-        engine->newMapReady = engine->frontOutdated = false;
+        engine->newMapReady = false;
     }
     engine->depthState = engine->lastJobResult;
-    // What moved just before isn't in the map yet, and no newer one comes.
-    if (engine->depthState != QVX_OK && engine->calmFrames < kCalmFrames) engine->frontOutdated = true;
 }
 
 void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
@@ -216,15 +213,6 @@ RadiusRange radiusRange(const DepthMap& map, int focus) {
     return {focus, reach(above), reach(below), reach(most)};
 }
 
-// For this frame's focus in the map as it stands now; all 0 when nothing is to be blurred.
-RadiusRange chooseRange(const VideoEngine* engine, const ImageDesc* main, const ImageDesc* map,
-                        const VideoFrameParams& frame) {
-    const bool hasFocus =
-        frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width && frame.focusY < main->height;
-    if (!hasFocus || frame.blurLevel < 1 || !engine->frontValid) return {};
-    return radiusRange(engine->front, int(bkvdSampleFocusPoint(map, frame.focusX, frame.focusY, engine->mapScale)));
-}
-
 // Fills halfBlurMap, no further than step from the last frame's. Ends with this frame's map as the previous one.
 void makeBlurMap(VideoEngine* engine, const ImageDesc* map, const VideoFrameParams& frame, const RadiusRange& range,
                  uint8_t step) {
@@ -239,7 +227,7 @@ void makeBlurMap(VideoEngine* engine, const ImageDesc* map, const VideoFramePara
     for (uint8_t& value : table) value = settings.gammaTable[value];
     bkvdApplyLut(&smooth.desc, &radius.desc, table);
     boxMean(pool, radius.luma(), blurLuma, settings.smoothRadius);
-    if (engine->blurredFrames > 0)
+    if (engine->previousBlurMapValid)
         bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc, settings.blendFactor, step);
 
     if (engine->mapToHalf.table.empty())
@@ -247,24 +235,28 @@ void makeBlurMap(VideoEngine* engine, const ImageDesc* map, const VideoFramePara
     else
         imgResizeBilinearBands(pool, 8, &blurLuma, &half, &engine->mapToHalf);
     std::swap(engine->blurMap, engine->previousBlurMap);
+    engine->previousBlurMapValid = true;
 }
 
 void render(VideoEngine* engine, const ImageDesc* main, ImageDesc* dst, const VideoFrameParams& frame) {
-    const ImageDesc* map = mapForNow(engine, frame);
-    const RadiusRange range = chooseRange(engine, main, map, frame);
-    if (range.largest == 0) {
-        // A frame or two without a focus point, as face trackers have them, don't begin the fade anew.
-        engine->blurredFrames = std::max(engine->blurredFrames - 1, 0);
+    const bool hasFocus =
+        frame.focusX >= 0 && frame.focusY >= 0 && frame.focusX < main->width && frame.focusY < main->height;
+    if (!hasFocus || frame.blurLevel < 1 || !engine->frontValid) {
+        if (engine->frontValid) {  // the blur comes back from none
+            std::fill(engine->previousBlurMap.pixels.begin(), engine->previousBlurMap.pixels.end(), 0);
+            engine->previousBlurMapValid = true;
+        }
         engine->calmFrames = 0;
         return bkvdCopyImage(engine->stripePool.get(), dst, main);
     }
+    const ImageDesc* map = mapForNow(engine, frame);
+    const uint32_t focus = bkvdSampleFocusPoint(map, frame.focusX, frame.focusY, engine->mapScale);
+    const RadiusRange range = radiusRange(engine->front, int(focus));
+    if (range.largest == 0) return bkvdCopyImage(engine->stripePool.get(), dst, main);
     const uint8_t step = engine->calmFrames == kCalmFrames ? kCalmStep : kAnyStep;
-    makeBlurMap(engine, map, frame, range, step);
-    engine->blurredFrames = std::clamp(engine->blurredFrames + (engine->frontOutdated ? -1 : 1), 0, kFadeFrames);
     engine->calmFrames = std::min(engine->calmFrames + 1, kCalmFrames);
-
-    const uint8_t strength = uint8_t(255 * engine->blurredFrames / kFadeFrames);
-    bkvdFollowThreshold(&engine->halfBlurMap.desc, std::clamp(range.largest / 8, 1, 50), strength, step,
+    makeBlurMap(engine, map, frame, range, step);
+    bkvdFollowThreshold(&engine->halfBlurMap.desc, std::clamp(range.largest / 8, 1, 50), step,
                         &engine->refocusedShare.desc);
     bkvdBuildFramePyramid(engine, main);
     bkvdBlurBackground(engine);

@@ -97,8 +97,7 @@ struct VideoEngine {
 
     // ---- What frames took over from the last job that they collected ----
     DepthMap front;
-    bool frontValid = false;     // from the first map on
-    bool frontOutdated = false;  // depth failed while the scene changed: the blur fades until there is a new map
+    bool frontValid = false;  // from the first map on
     uint32_t depthState = QVX_OK;
 
     // ---- What a frame leaves for the next one ----
@@ -107,8 +106,8 @@ struct VideoEngine {
     cv::Point2f lastFocus;    // the last focus point that there was
     cv::Point2f subjectPath;  // how far it has gone with the subject that it follows, frame pixels
     VideoImage previousBlurMap;
+    bool previousBlurMapValid = false;
     VideoImage refocusedShare;      // of each pixel: 0 the frame's own .. 255 the refocused picture's. Half size
-    int32_t blurredFrames = 0;      // how far the blur has set in
     int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
     std::vector<int> calmPicture;   // that calm is measured against, see bkvdHasMoved
     VideoFrameParams choice = {};   // and the focus point and blur level
