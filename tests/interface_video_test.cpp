@@ -172,27 +172,10 @@ TEST(VideoReport, UprightFramesAreAsFarAwayAsLevelOnes) {
         video.param.focusY = main.desc.height / 2;
         scene::Image result(PIXFMT_NV21, main.desc.width, main.desc.height);
         EXPECT_EQ(QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &video.param), 0u);
-        return video.handle->distance;
+        return bkvdDistMean(video.handle->focusDist.get(), {video.param.focusX, video.param.focusY});
     };
     const int level = distance(0);
     for (int degree : {90, 270}) EXPECT_NEAR(distance(degree), level, 0.2 * level) << degree;
-}
-
-// The second camera may have rows of its own length, and half the rate.
-TEST(VideoReport, HintsDontFlicker) {
-    constexpr int kWidth = 640, kHeight = 320;
-    const scene::Capture capture = scene::render(scene::wallAndSquare(kWidth, kHeight, 0, 3));
-    const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV21);
-    const scene::Image aux = scene::fromBgr(capture.aux, PIXFMT_NV21, 64);
-    TestVideo video(0, kWidth, kHeight);
-    ASSERT_EQ(video.calibrate(), 0u);
-    for (int i = 0; i < 40; ++i) {
-        const uint32_t report = video.frame(main.desc, i % 2 ? nullptr : &aux.desc);
-        if (i >= 20) {
-            EXPECT_EQ(report, uint32_t(QVX_VIDEO_TOO_FAR)) << "frame " << i;
-        }
-        waitForDepth();
-    }
 }
 
 // Film from a tripod: where depth comes out otherwise when it's measured afresh, the blur changes slowly. What moves

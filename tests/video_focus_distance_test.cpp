@@ -149,16 +149,15 @@ TEST(FocusDistance, IsMeasuredInSeveralModes) {
 
 // A frame whose planes lie one behind the other, 4:2:0 ones without gaps.
 ImageDesc frameOf(const cv::Mat& m, uint32_t format) {
-    const int32_t pitch = int32_t(m.step[0]), chromaPitch = format == PIXFMT_YV12 ? kWidth / 2 : kWidth;
+    const int32_t pitch = int32_t(m.step[0]);
     if (m.rows == kHeight) return {format, kWidth, kHeight, {m.data}, {pitch}};
-    uint8_t *chroma = m.data + kWidth * kHeight, *second = chroma + kWidth * kHeight / 4;
-    return {format, kWidth, kHeight, {m.data, chroma, second}, {pitch, chromaPitch, chromaPitch}};
+    return {format, kWidth, kHeight, {m.data, m.data + kWidth * kHeight}, {pitch, kWidth}};
 }
 
 TEST(FocusDistance, TakesFramesOfManyFormats) {
     const Rig rig = {{48, 0, 0}, {}};
     const cv::Mat second = secondView(rig, kWallDepth);
-    for (uint32_t format : {PIXFMT_NV12, PIXFMT_NV21, PIXFMT_YV12, PIXFMT_GRAY, PIXFMT_BGR24, PIXFMT_RGB24}) {
+    for (uint32_t format : {PIXFMT_NV12, PIXFMT_NV21, PIXFMT_GRAY, PIXFMT_BGR24, PIXFMT_RGB24}) {
         SCOPED_TRACE(format);
         const bool rgb = format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
         auto picture = [&](const cv::Mat& gray) {
@@ -206,7 +205,7 @@ TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
     EXPECT_EQ(bkvdDistColourMatch(context.get(), middle, &confidence), 0);
     EXPECT_EQ(confidence, 7);
 
-    // bytes: of both chroma planes or of a pair; else of a pixel.
+    // bytes: of a chroma pair, or of a pixel.
     const struct {
         uint32_t format;
         uint8_t luma;
@@ -215,8 +214,7 @@ TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
     } kCases[] = {
         {PIXFMT_NV21, 120, {228, 27}, 0, 83, 255},     {PIXFMT_NV21, 200, {228, 27}, 22, 163, 255},
         {PIXFMT_NV21, 20, {228, 27}, 0, 0, 160},       {PIXFMT_NV12, 120, {27, 228}, 0, 83, 255},
-        {PIXFMT_YV12, 120, {228, 27}, 0, 83, 255},     {PIXFMT_BGR24, 0, {10, 83, 255}, 10, 83, 255},
-        {PIXFMT_RGB24, 0, {255, 83, 10}, 10, 83, 255},
+        {PIXFMT_BGR24, 0, {10, 83, 255}, 10, 83, 255}, {PIXFMT_RGB24, 0, {255, 83, 10}, 10, 83, 255},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(&c - kCases);
@@ -225,8 +223,7 @@ TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
             plain = cv::Mat(kHeight, kWidth, CV_8UC3, cv::Scalar(c.bytes[0], c.bytes[1], c.bytes[2]));
         } else {
             uint8_t* chroma = plain.ptr(kHeight);
-            const int half = kWidth * kHeight / 4;
-            for (int i = 0; i < 2 * half; ++i) chroma[i] = c.bytes[c.format == PIXFMT_YV12 ? i / half : i % 2];
+            for (int i = 0; i < kWidth * kHeight / 2; ++i) chroma[i] = c.bytes[i % 2];
         }
         prepare(plain, plain, c.format, c.format);
         DistPatch templates[FocusDistContext::kMaxLevels], strips[FocusDistContext::kMaxLevels];

@@ -23,8 +23,6 @@ struct VideoContext {
     uint32_t frameCount = 0;         // frames that reached the engine
     bool refreshing = false;         // the last one asked for new depth
     int32_t frozenFrames = 0;        // those that didn't, since depth started afresh
-    int32_t distance = -1;           // of the focus point, see bkvdDistMean
-    int32_t framesAlone = 0;         // since the last second view
     int32_t okRun = 0, warnRun = 0;  // frames in a row that are fine, or aren't
     uint32_t reportedStatus = QVX_OK;
 };

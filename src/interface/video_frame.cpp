@@ -10,7 +10,6 @@
 namespace {
 
 constexpr int kRestartPeriod = 30;  // frames
-constexpr int kDistanceLasts = 30;  // frames without a second view
 constexpr int kSteadyFrames = 12;   // in a row, before a report changes
 
 // Distances of the focus point, in the estimate's unit, from which on the person should come closer.
@@ -71,17 +70,12 @@ void fitFocusDistance(VideoContext& context, const ImageDesc& main) {
     context.focusDistStamp = camera.calibrationStamp;
 }
 
-// Where the second view comes less often than the main one, the last distance holds until the next; but not for good.
-int focusDistance(VideoContext& context, const ImageDesc* main, const ImageDesc* aux, const VideoParam& param) {
-    if (!aux && context.framesAlone < kDistanceLasts) {
-        ++context.framesAlone;
-        return context.distance;
-    }
-    context.framesAlone = aux ? 0 : kDistanceLasts;
+// Of the focus point, see bkvdDistMean.
+int focusDistance(const VideoContext& context, const ImageDesc* main, const ImageDesc* aux, const VideoParam& param) {
     bkvdDistPrepareFrame(context.focusDist.get(), main, aux);
     DistPoint focus = {main->width / 2, main->height / 2};
     if (param.focusX >= 1 && param.focusY >= 1) focus = {param.focusX, param.focusY};
-    return context.distance = saturateToInt<int>(bkvdDistMean(context.focusDist.get(), focus));
+    return saturateToInt<int>(bkvdDistMean(context.focusDist.get(), focus));
 }
 
 // What this frame alone would report.
@@ -127,10 +121,9 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
         setFaces(*handle, *param);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;
-        // Measured first: result may be main.
-        const int distance = focusDistance(*handle, main, aux, *param);
         VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};
         const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, result, &frame);
+        const int distance = focusDistance(*handle, main, aux, *param);
         return report(*handle, classify(*handle, status, distance, *param));
     });
 }

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/film_frame.h"
+#include "platform/image_desc.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 #include "video/census_match.h"
@@ -118,11 +118,11 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
     context->latestConfidence = 0;
     context->main = context->aux = {};
     auto usable = [](const ImageDesc* i) {
-        return i && (isFilmFormat(i->format) || i->format == PIXFMT_GRAY || isRgb24(i->format)) && hasPlanes(*i);
+        return i && (isSemiPlanar420(i->format) || i->format == PIXFMT_GRAY || isRgb24(i->format)) && hasPlanes(*i);
     };
     const CameraImageInfo& camera = context->cameraSize;
     if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) || main->width != aux->width ||
-        main->height != aux->height ||
+        main->height != aux->height || main->pitch[0] != aux->pitch[0] ||
         std::min({camera.mainWidth, camera.mainHeight, camera.auxWidth, camera.auxHeight}) < 1)
         return QVX_BAD_ARGUMENT;
 

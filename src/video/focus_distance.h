@@ -47,7 +47,7 @@ uint32_t bkvdDistCreate(std::unique_ptr<FocusDistContext>* out, const float* val
 // Sizes of the full camera images, which may be crops of the calibrated ones.
 void bkvdDistSetCameraInfo(FocusDistContext* context, const CameraImageInfo& sizes);
 
-// Takes a pair of equal size for the next estimate: film formats, gray, BGR24 or RGB24. The images stay the
+// Takes a pair of equal size and pitch for the next estimate: NV12, NV21, gray, BGR24 or RGB24. The images stay the
 // caller's. QVX_BAD_ARGUMENT for another pair; there is then nothing to estimate.
 uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, const ImageDesc* aux);
 
