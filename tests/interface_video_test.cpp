@@ -111,12 +111,12 @@ TEST(VideoHandle, RefusesWhatItCantUse) {
     for (size_t i = 0; i < std::size(answers); ++i) EXPECT_EQ(answers[i], 2u) << "call " << i;
     EXPECT_TRUE(smaller.guardsIntact() && gray.guardsIntact());
 
-    // No depth for frames that small; reported from the 13th on.
+    // No estimator for frames that small; reported from the 13th on.
     const scene::Image tiny(PIXFMT_NV21, 64, 8);
     scene::Image same(PIXFMT_NV21, 64, 8, 5);
     uint32_t report = 0;
     for (int i = 0; i < 13; ++i) report = QVX_BKVD_Process(video.handle, &tiny.desc, &tiny.desc, &same.desc, param);
-    EXPECT_EQ(report, 3u);
+    EXPECT_EQ(report, 4u);
 
     uint8_t garbage[300] = {};
     const CaliData odd = {garbage, sizeof garbage};

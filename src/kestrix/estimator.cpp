@@ -106,17 +106,17 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
     ctx->rectifiedDegrees = static_cast<int32_t>(result.rectAngle + 0.5f);
 }
 
-}  // namespace
-
-bool kxDepthTakesFrames(int32_t mainWidth, int32_t mainHeight, int32_t auxWidth, int32_t auxHeight, uint32_t mode) {
+bool takesFrames(int32_t mainWidth, int32_t mainHeight, int32_t auxWidth, int32_t auxHeight, uint32_t mode) {
     if (!isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight)) return false;
     const cv::Size work = workSize(mode, mainWidth, mainHeight);
     return std::min(work.width, work.height) >= kSmallestWorkSide;
 }
 
+}  // namespace
+
 KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                               int32_t auxHeight, uint32_t mode, const KxCameraParams* params) {
-    if (mode > 1 || !kxDepthTakesFrames(mainWidth, mainHeight, auxWidth, auxHeight, mode)) return nullptr;
+    if (mode > 1 || !takesFrames(mainWidth, mainHeight, auxWidth, auxHeight, mode)) return nullptr;
     KxDepthContext* ctx = new (std::nothrow) KxDepthContext;
     if (!ctx) return nullptr;
     ctx->mode = mode;

@@ -40,11 +40,9 @@ struct KxFaceList {
     int32_t faceCount;    // below 1: none; the first 16 are used
 };
 
-// Whether there is depth for frames of these sizes: each side 9 to 16000 pixels, and not too narrow for a map.
-bool kxDepthTakesFrames(int32_t mainWidth, int32_t mainHeight, int32_t auxWidth, int32_t auxHeight, uint32_t mode);
-
-// Sizes of the camera frames. mode 0 rectifies once and keeps that until a reset; 1 rectifies every frame and gives
-// larger maps. params may be null. Null for a bad argument, frames that it doesn't take, or without memory.
+// Sizes of the camera frames, each side 9 to 16000 pixels. mode 0 rectifies once and keeps that until a reset; 1
+// rectifies every frame and gives larger maps. params may be null. Null for a bad argument, frames too narrow for a
+// map, or without memory.
 KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                               int32_t auxHeight, uint32_t mode, const KxCameraParams* params);
 

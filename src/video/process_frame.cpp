@@ -58,7 +58,6 @@ void forgetScene(VideoEngine* engine) {
 }
 
 uint32_t makeEstimator(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
-    if (!kxDepthTakesFrames(main->width, main->height, aux->width, aux->height, 0)) return QVX_UNSUPPORTED;
     const CameraSetup& camera = engine->camera;
     const CaliRecord record = caliTurnedRecord(camera.caliRecord, {main->width, main->height}, engine->imageDegree);
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
