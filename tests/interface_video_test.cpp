@@ -265,7 +265,7 @@ TEST(VideoFilm, ASubjectThatAPanMovesStaysSharp) {
     const scene::Capture street = scene::render(scene::wallAndSquare(kWide, kHeight, 4, 20));
     TestVideo video;
     ASSERT_EQ(video.calibrate(), 0u);
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 62; ++i) {
         const int pan = kStep * std::max(i - kStill, 0), left = kWide / 3 - pan;
         auto view = [&](const cv::Mat& whole) {
             return scene::fromBgr(whole(cv::Rect(pan, 0, kWidth, kHeight)).clone(), PIXFMT_NV21);
@@ -281,7 +281,7 @@ TEST(VideoFilm, ASubjectThatAPanMovesStaysSharp) {
             };
             return cv::norm(strip(main.desc), strip(video.result.desc), cv::NORM_L1) / (25 * 50);
         };
-        if (i >= 41 && i < 58) {
+        if (i >= 41) {  // also where depth starts afresh, at the 60th frame
             EXPECT_LT(std::max(blur(left + 5), blur(left + kWide / 3 - 30)), 2) << "frame " << i;
         }
     }

@@ -288,7 +288,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
         updateDepth(engine, main, aux, frame);
         if (hasChosen(main->width, frame, &engine->choice)) engine->calmFrames = 0;
         engine->previousRefresh = frame.refresh;
-        render(engine, main, dst, frame);
+        render(engine, main, dst, *params);  // a restart that waits doesn't freeze the map
         return QVX_OK;
     });
     // Whatever went wrong, the viewer gets a picture.
