@@ -107,7 +107,7 @@ struct VideoEngine {
     cv::Point2f subjectPath;  // how far it has gone with the subject that it follows, frame pixels
     VideoImage previousBlurMap;
     bool previousBlurMapValid = false;
-    VideoImage refocusedShare;      // of each pixel: 0 the frame's own .. 255 the refocused picture's. Half size
+    VideoImage refocusedShare;      // of luma: 0 the frame's own .. 255 the refocused picture's. Half size
     int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
     std::vector<int> calmPicture;   // that calm is measured against, see bkvdHasMoved
     VideoFrameParams choice = {};   // and the focus point and blur level
