@@ -128,29 +128,6 @@ Pair turnedPair(const Vec3& turn, uint32_t seed) {
     return {{main.datastart, main.dataend}, {aux.datastart, aux.dataend}};
 }
 
-// By the solver's own measure the solutions for these pairs are poor. They are the first ones, and better than none.
-TEST(KestrixSelfRectification, TakesAPoorSolutionWhenThereIsNoBetterOne) {
-    for (const uint32_t seed : {9, 24, 27}) {
-        const Pair pair = turnedPair({-0.03, 0, -0.03}, seed);
-        KxDepthContext ctx;
-        ctx.rectifiedWidth = kWidth, ctx.rectifiedHeight = kHeight;
-        ASSERT_EQ(kxComputeRectification(&ctx, pair.main.data(), pair.aux.data()), 1);
-        EXPECT_GT(ctx.kept.score, 1000) << "not poor";
-        std::vector<double> apart;
-        for (const KxPointMatch& m :
-             kxMatchFeatures(pair.main.data(), kWidth, kHeight, pair.aux.data(), kWidth, kHeight)) {
-            double x1 = m.x1, y1 = m.y1;
-            double x2 = kWidth / 2 + (m.x2 - kWidth / 2) / ctx.auxScale;
-            double y2 = kHeight / 2 + (m.y2 - kHeight / 2) / ctx.auxScale;
-            caliMapPointH(ctx.mainHomography, x1, y1);
-            caliMapPointH(ctx.auxHomography, x2, y2);
-            apart.push_back(std::abs(y1 - y2));
-        }
-        std::nth_element(apart.begin(), apart.begin() + apart.size() / 2, apart.end());
-        EXPECT_LT(apart[apart.size() / 2], 1.5) << seed;
-    }
-}
-
 // Cameras above each other, as in a film taken upright.
 TEST(KestrixSelfRectification, FindsNoScaleInUprightViewsThatHaveNone) {
     auto upright = [](const std::vector<uint8_t>& view) -> cv::Mat {

@@ -97,9 +97,10 @@ struct KxDepthContext : KxRectification {
     std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled
 
     uint64_t rectifyFlag = 1;  // 1: the next frame measures the rectification
+    // The best one so far; at first the views as they are.
     struct Kept : KxRectification {
-        float score = 100000.0f;  // pixels; rises with age
-    } kept;                       // the best one so far
+        float score;  // pixels; rises with age
+    } kept = {{KxMatrix3::Identity(), KxMatrix3::Identity(), -20, 20, 1}, 100000.0f};
 
     // ---- Frames and the map that is carried along. Positions: accumulated picture shift, job pixels ----
     ImageDesc *mainInput = nullptr, *auxInput = nullptr;  // only during kxDepthProcess

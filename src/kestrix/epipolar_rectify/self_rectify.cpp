@@ -166,8 +166,7 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
         std::puts("Rectify matrix may be error!");
         return 0;
     }
-    const bool nothingKept = kept.score >= KxDepthContext::Kept().score;  // even a poor solution beats none
-    if (ctx->mode == 1 || fit == 2 || nothingKept) {
+    if (ctx->mode == 1 || fit == 2) {
         ctx->mainHomography = work.mainHomography;
         ctx->auxHomography = work.auxHomography;
         kxDisparityRangeFromHomographies(matches.data(), n, &ctx->mainHomography, &ctx->auxHomography,
