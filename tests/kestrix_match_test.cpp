@@ -322,8 +322,10 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         int count, right, bottom;
         const ImageDesc* frame;
         bool network;
+        bool ownSize = false;
     };
     for (const Case& c : {Case{2, 120, 119, &main, true},
+                          {2, 120, 119, &main, false, true},
                           {2, 120, 120, &main, false},
                           {0, 9, 9, &main, false},
                           {-1, 9, 9, &main, false},
@@ -332,6 +334,7 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         ctx.personNet = &runner;
         ctx.mainWidth = 400;
         ctx.mainHeight = 300;
+        ctx.hasOwnSize = c.ownSize;
         ctx.faceCount = c.count;
         ctx.faces[0] = {0, 0, 5, 5};
         ctx.faces[1] = {0, 0, c.right, c.bottom};

@@ -65,7 +65,8 @@ struct KxDepthContext : KxRectification {
     int32_t workWidth = 0, workHeight = 0;
     int32_t rectifiedWidth = 0, rectifiedHeight = 0;
     int32_t jobWidth = 0, jobHeight = 0;
-    bool hasOwnShape = false;  // the rectified view has a size and a shape of its own, and its map is warped back
+    bool hasOwnShape = false;  // the rectified view has a shape of its own, and its map is warped back
+    bool hasOwnSize = false;   // it is also much larger or smaller than the work size
 
     // ---- The job ----
     std::atomic<uint32_t> jobFinished{1};  // 0 while a job runs; the worker's last write

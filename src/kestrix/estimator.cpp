@@ -170,10 +170,10 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
         const bool usable = caliRectifiedSize(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
         ctx->rectifiedWidth = static_cast<int32_t>(width);
         ctx->rectifiedHeight = static_cast<int32_t>(height);
+        ctx->hasOwnSize = usable && (std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
+                                     std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
         // Of a curved view the map has to be bent back, however alike the sizes are.
-        ctx->hasOwnShape = usable && (ctx->distortionFlag == 1 || !isStraight(calib) ||
-                                      std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
-                                      std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
+        ctx->hasOwnShape = ctx->hasOwnSize || (usable && (ctx->distortionFlag == 1 || !isStraight(calib)));
         if (!ctx->hasOwnShape) {
             ctx->rectifiedWidth = ctx->workWidth;
             ctx->rectifiedHeight = ctx->workHeight;
