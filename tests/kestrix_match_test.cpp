@@ -418,7 +418,10 @@ struct RedPerson : testing::Test {
     NetRunner* runner = nullptr;
 
     void SetUp() override {
-        auto isPerson = [](int x, int y) { return x >= 120 && x < 180 && y >= 60 && y < 200; };
+        auto isPerson = [](int x, int y) {
+            const bool behindGlasses = x >= 140 && x < 160 && y >= 80 && y < 90;
+            return x >= 120 && x < 180 && y >= 60 && y < 200 && !behindGlasses;
+        };
         for (int i = 0; i < kSize * kSize; ++i)
             if (isPerson(i % kSize, i / kSize)) frame[3 * i] = frame[3 * i + 1] = 0, frame[3 * i + 2] = 255;
         ASSERT_EQ(netRunnerCreate(nullptr, kVideoPersonNet, loadRedNet, &runner), uint32_t(QVX_OK));
@@ -435,7 +438,7 @@ struct RedPerson : testing::Test {
     }
 };
 
-// The person stays where it is however the head is turned, and the ground slopes towards its feet.
+// The person stays where it is however the head is turned, with a whole face, and the ground slopes towards its feet.
 TEST_F(RedPerson, StandsOnASlope) {
     constexpr int kMiddle = kSize / 2;
     struct Case {
@@ -449,6 +452,7 @@ TEST_F(RedPerson, StandsOnASlope) {
         kxDepthWorker(&ctx);
         auto at = [&](int x, int y) { return int(ctx.jobMap[y * kSize + x]); };
         EXPECT_NEAR(at(150, 130), 100, 3) << "face " << c.face;
+        EXPECT_NEAR(at(150, 85), 100, 3) << "face " << c.face;
         EXPECT_GT(at(90, 130), 140);
         EXPECT_GT(at(210, 130), 140);
         EXPECT_GT(at(150, 230), 140);

@@ -117,6 +117,9 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     for (int i = 0; i < kSide * kSide; ++i) answer.data[i] = background[i] <= person[i] ? kNearValue : kFarValue;
     turn(answer, face, true, &mask);
     if (!hasAllFaces(mask, job)) return false;
+    // Films are focused on faces. Where the network misses a part of one, the focus would lie on the ground.
+    for (int i = 0; i < kSide * kSide; ++i)
+        if (job.networkFaces[i] > 0) mask.data[i] = kNearValue;
 
     auto nearest = [](int i, int size) {
         return std::min(int(double(float(i) / (float(size) / kSide)) + 0.5), kSide - 1);
