@@ -322,19 +322,20 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         int count, right, bottom;
         const ImageDesc* frame;
         bool network;
-        bool ownSize = false;
+        int rectifiedWidth = 400;
     };
     for (const Case& c : {Case{2, 120, 119, &main, true},
-                          {2, 120, 119, &main, false, true},
+                          {2, 120, 119, &main, true, 371},
+                          {2, 120, 119, &main, false, 370},
                           {2, 120, 120, &main, false},
                           {0, 9, 9, &main, false},
                           {-1, 9, 9, &main, false},
                           {2, 9, 9, &tiny, false}}) {
         KxDepthContext ctx;
         ctx.personNet = &runner;
-        ctx.mainWidth = 400;
+        ctx.mainWidth = ctx.workWidth = 400;
         ctx.mainHeight = 300;
-        ctx.hasOwnSize = c.ownSize;
+        ctx.rectifiedWidth = c.rectifiedWidth;
         ctx.faceCount = c.count;
         ctx.faces[0] = {0, 0, 5, 5};
         ctx.faces[1] = {0, 0, c.right, c.bottom};

@@ -128,6 +128,23 @@ Pair turnedPair(const Vec3& turn, uint32_t seed) {
     return {{main.datastart, main.dataend}, {aux.datastart, aux.dataend}};
 }
 
+// By the solver's own measure some solutions are poor. The views stay as they are until there is a sure one.
+TEST(KestrixSelfRectification, APoorSolutionGivesWayToTheBestOneSoFar) {
+    const Pair poor = turnedPair({-0.03, 0, -0.03}, 9), sure = turnedPair({0.01, 0, 0.02}, 9);
+    KxDepthContext ctx;
+    ctx.rectifiedWidth = kWidth, ctx.rectifiedHeight = kHeight;
+    auto measure = [&](const Pair& pair) {
+        EXPECT_EQ(kxComputeRectification(&ctx, pair.main.data(), pair.aux.data()), 1);
+        return ctx.auxHomography;
+    };
+    EXPECT_TRUE(measure(poor).isIdentity());
+    EXPECT_EQ(ctx.disparityMin, -20);
+    EXPECT_EQ(ctx.disparityMax, 20);
+    const KxMatrix3 best = measure(sure);
+    EXPECT_FALSE(best.isIdentity());
+    EXPECT_EQ(measure(poor), best);
+}
+
 // Cameras above each other, as in a film taken upright.
 TEST(KestrixSelfRectification, FindsNoScaleInUprightViewsThatHaveNone) {
     auto upright = [](const std::vector<uint8_t>& view) -> cv::Mat {

@@ -10,8 +10,10 @@
 // Planes have no row padding.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <vector>
 
@@ -66,7 +68,10 @@ struct KxDepthContext : KxRectification {
     int32_t rectifiedWidth = 0, rectifiedHeight = 0;
     int32_t jobWidth = 0, jobHeight = 0;
     bool hasOwnShape = false;  // the rectified view has a shape of its own, and its map is warped back
-    bool hasOwnSize = false;   // it is also much larger or smaller than the work size
+    // It is also much larger or smaller than the work size.
+    bool hasOwnSize() const {
+        return std::max(std::abs(rectifiedWidth - workWidth), std::abs(rectifiedHeight - workHeight)) >= 30;
+    }
 
     // ---- The job ----
     std::atomic<uint32_t> jobFinished{1};  // 0 while a job runs; the worker's last write
@@ -95,10 +100,10 @@ struct KxDepthContext : KxRectification {
     int32_t quarterTurns = 0;                                     // as the job's
     std::vector<float> mainBaseX, mainBaseY, auxBaseX, auxBaseY;  // rectified pixel to camera frame
     std::vector<float> mainJobX, mainJobY, auxJobX, auxJobY;      // job pixel to camera frame
-    std::vector<float> warpX, warpY;                              // work pixel to rectified image, if rescaled
+    std::vector<float> warpX, warpY;                              // work pixel to rectified image, if hasOwnShape
 
     uint64_t rectifyFlag = 1;  // 1: the next frame measures the rectification
-    // The best one so far; at first the views as they are.
+    // The best one so far; at first the views as they are, and disparities of -20 to 20.
     struct Kept : KxRectification {
         float score;  // pixels; rises with age
     } kept = {{KxMatrix3::Identity(), KxMatrix3::Identity(), -20, 20, 1}, 100000.0f};

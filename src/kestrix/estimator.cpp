@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "calib/rectify_maps.h"
 #include "core/boxes.h"
@@ -17,8 +16,7 @@ namespace {
 
 constexpr int kSmallestSide = 9, kLargestSide = 16000;
 constexpr int kSmallestWorkSide = 4;
-constexpr int kFewestRows = 165;     // of frames that are made smaller: features lie 60 pixels and more from every edge
-constexpr int kNearlyWorkSize = 30;  // pixels by which a rectified side may differ and still count as the work size
+constexpr int kFewestRows = 165;  // of frames that are made smaller: features lie 60 pixels and more from every edge
 
 bool isFrameSize(int32_t width, int32_t height) {
     return width >= kSmallestSide && width <= kLargestSide && height >= kSmallestSide && height <= kLargestSide;
@@ -30,11 +28,6 @@ cv::Size workSize(uint32_t mode, int width, int height) {
     const int rows = std::min(width, height);
     if (rows >= kFewestRows) factor = std::min(factor, rows / kFewestRows);
     return factor == 1 ? cv::Size(width, height) : cv::Size(width / factor / 2 * 2, height / factor / 2 * 2);
-}
-
-void setWorkSize(KxDepthContext* ctx) {
-    const cv::Size size = workSize(ctx->mode, ctx->mainWidth, ctx->mainHeight);
-    ctx->workWidth = size.width, ctx->workHeight = size.height;
 }
 
 // Cameras side by side that look straight ahead, centres in the middle.
@@ -106,23 +99,19 @@ void buildBaseMaps(KxDepthContext* ctx, const RectifyCalib& calib) {
     ctx->rectifiedDegrees = static_cast<int32_t>(result.rectAngle + 0.5f);
 }
 
-bool takesFrames(int32_t mainWidth, int32_t mainHeight, int32_t auxWidth, int32_t auxHeight, uint32_t mode) {
-    if (!isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight)) return false;
-    const cv::Size work = workSize(mode, mainWidth, mainHeight);
-    return std::min(work.width, work.height) >= kSmallestWorkSide;
-}
-
 }  // namespace
 
 KxDepthContext* kxDepthCreate(MHandle memory, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                               int32_t auxHeight, uint32_t mode, const KxCameraParams* params) {
-    if (mode > 1 || !takesFrames(mainWidth, mainHeight, auxWidth, auxHeight, mode)) return nullptr;
+    if (mode > 1 || !isFrameSize(mainWidth, mainHeight) || !isFrameSize(auxWidth, auxHeight)) return nullptr;
+    const cv::Size work = workSize(mode, mainWidth, mainHeight);
+    if (std::min(work.width, work.height) < kSmallestWorkSide) return nullptr;
     KxDepthContext* ctx = new (std::nothrow) KxDepthContext;
     if (!ctx) return nullptr;
     ctx->mode = mode;
     ctx->mainWidth = mainWidth, ctx->mainHeight = mainHeight;
     ctx->auxWidth = auxWidth, ctx->auxHeight = auxHeight;
-    setWorkSize(ctx);
+    ctx->workWidth = work.width, ctx->workHeight = work.height;
     ctx->camera =
         params ? caliRectifyFromRecord(*params) : plainCalibration(mainWidth, mainHeight, auxWidth, auxHeight);
     ctx->pool.reset(parallelEngineCreate(memory, 1));  // there is never more than one job
@@ -162,7 +151,6 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
                                       auxCamWidth,      auxCamHeight, auxScale,      {extra[0], extra[1], extra[2]}};
         RectifyCalib calib;
         caliPrepareRectCalib(ctx->camera, params, &calib);
-        setWorkSize(ctx);
 
         const RectifyCalib scaled =
             caliScaleRectCalib(calib, static_cast<float>(ctx->workWidth) / static_cast<float>(ctx->mainWidth));
@@ -170,10 +158,8 @@ uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t, int32_t mainCamWidth, 
         const bool usable = caliRectifiedSize(&scaled, ctx->workWidth, ctx->workHeight, &width, &height) == QVX_OK;
         ctx->rectifiedWidth = static_cast<int32_t>(width);
         ctx->rectifiedHeight = static_cast<int32_t>(height);
-        ctx->hasOwnSize = usable && (std::abs(ctx->rectifiedWidth - ctx->workWidth) >= kNearlyWorkSize ||
-                                     std::abs(ctx->rectifiedHeight - ctx->workHeight) >= kNearlyWorkSize);
         // Of a curved view the map has to be bent back, however alike the sizes are.
-        ctx->hasOwnShape = ctx->hasOwnSize || (usable && (ctx->distortionFlag == 1 || !isStraight(calib)));
+        ctx->hasOwnShape = usable && (ctx->hasOwnSize() || ctx->distortionFlag == 1 || !isStraight(calib));
         if (!ctx->hasOwnShape) {
             ctx->rectifiedWidth = ctx->workWidth;
             ctx->rectifiedHeight = ctx->workHeight;

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <opencv2/core.hpp>
 
 #include "kestrix/depth_map_estimator/depth_worker.h"

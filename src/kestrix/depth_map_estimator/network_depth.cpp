@@ -86,7 +86,7 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
     job.faceCount = 0;
     job.networkImage.clear();
     const int count = std::min(ctx->faceCount, kKxMaxFaces);
-    if (!ctx->personNet || ctx->hasOwnSize || count < 1 || !areAllSmall(ctx->faces, count)) return;
+    if (!ctx->personNet || ctx->hasOwnSize() || count < 1 || !areAllSmall(ctx->faces, count)) return;
     guarded([&]() -> uint32_t {
         std::vector<uint8_t> pixels(size_t(kSide) * kSide * 3);
         const ImageDesc image = {PIXFMT_RGB24, kSide, kSide, {pixels.data()}, {kSide * 3}};
