@@ -127,7 +127,7 @@ TEST(Render, FindsSmallThingsBeforeAPlainWall) {
     }
 }
 
-TEST(Render, HasNoHaloAroundABrightSubject) {
+TEST(Render, PartsABrightSubjectFromADarkWall) {
     // White before a black wall.
     const cv::Rect subject(300, 200, 200, 200);
     cv::Mat picture(600, 800, CV_8UC3, cv::Scalar::all(20));
@@ -138,6 +138,11 @@ TEST(Render, HasNoHaloAroundABrightSubject) {
     ASSERT_EQ(render(makeEngine().get(), blob, src.desc, {400, 300, 64}, &dst.desc), 0u);
     const cv::Mat row = luma(dst.desc).row(300);
     expectWithin(row.colRange(0, 300 - 8), 19, 24);
+    expectWithin(row.colRange(300 + 8, 400), 229, 230);
+
+    // A coarse map whose subject is 8 pixels too small: the picture shows where it ends.
+    const Blob coarse = blobOf(twoDepths({200, 150}, 200, 60, {77, 52, 46, 46}));
+    ASSERT_EQ(render(makeEngine().get(), coarse, src.desc, {400, 300, 64}, &dst.desc), 0u);
     expectWithin(row.colRange(300 + 8, 400), 229, 230);
 }
 

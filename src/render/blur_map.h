@@ -21,7 +21,7 @@ struct BlurMap {
     WorkImage blur;  // on the heap: it outlives the render as the alpha matte
     BlurRange range;
     // What the pixel weights are made from. The ramp is 127 at the focus and in front of it, and falls to 0 behind;
-    // the complement is 126 where the picture is sharp, and falls with blur.
+    // the complement is 126 at the focus, and falls with blur.
     WorkImage ramp, complement;
 };
 

@@ -1,21 +1,25 @@
 // Takes for the subject what lies near the focus in depth.
 #include "render/portrait_chain.h"
 
-#include <algorithm>
-
 #include "platform/numeric.h"
+#include "render/blur_map.h"
 #include "render/map_kernels.h"
-#include "render/work_image.h"
 
+namespace {
+
+// As for a blur whose largest disc has this diameter, in working pixels.
 BlurMap bokehBlurMapPortrait(const BokehRenderer& r, int focus, int32_t diameter) {
-    return bokehBuildBlurMap(r, focus, std::max(diameter, 3) / 2);
+    return bokehBuildBlurMap(r, focus, diameter / 2);
 }
 
-WorkImage bokehRenderPortrait(const BokehRenderer& r, BlurMap blurMap) {
-    const BlurRange& range = blurMap.range;
-    WorkImage& subject = blurMap.blur;
-    bokehThresholdBelow(r.pool, subject, subject,
-                        saturateToInt<int>(range.step() * r.look.portraitReach + float(range.start)));
+}  // namespace
+
+WorkImage bokehRenderPortrait(const BokehRenderer& r, int focus) {
+    constexpr int32_t kDiameter = 17;
+    BlurMap map = bokehBlurMapPortrait(r, focus, kDiameter);
+    const float reach = map.range.step() * r.look.portraitReach + float(map.range.start);
+    WorkImage& subject = map.blur;
+    bokehThresholdBelow(r.pool, subject, subject, saturateToInt<int>(reach));
     WorkImage mask(*r.memory, r.dst.height, r.dst.width, CV_8U);
     fitMap(r.pool, subject, mask);
 

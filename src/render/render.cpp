@@ -16,8 +16,7 @@
 
 namespace {
 
-constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
-constexpr int32_t kPortraitDiameter = 17;
+constexpr uint32_t kLeastDepthRange = 5;               // a flatter map has nothing to blur
 constexpr int32_t kLeastRadius = 3, kMostRadius = 70;  // of the aperture; the second at intensity 100
 // An effect mode that the public header has no name for.
 constexpr uint32_t kPlainBlur = 4;
@@ -105,8 +104,7 @@ std::unique_ptr<BokehRenderer> makeRenderer(RefocusEngine* engine) {
 WorkImage runChain(const BokehRenderer& r, int focus, int32_t radius) {
     if (r.settings.renderType == 1) return bokehRenderType1(r, focus, radius);
     if (r.settings.renderType == 2) return bokehRenderType2(r, focus, radius);
-    if (r.effectMode == QVX_EFFECT_PORTRAIT)
-        return bokehRenderPortrait(r, bokehBlurMapPortrait(r, focus, kPortraitDiameter));
+    if (r.effectMode == QVX_EFFECT_PORTRAIT) return bokehRenderPortrait(r, focus);
     return bokehRenderDefault(r, focus, radius);
 }
 
