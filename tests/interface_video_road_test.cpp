@@ -51,7 +51,7 @@ TEST(VideoRoad, BlursTheBackgroundAndKeepsTheSubject) {
     EXPECT_EQ(video.frame(), 0u);
     EXPECT_TRUE(sameImages(in, out)) << "the first frame comes back as it is";
 
-    // The blur fades in once the first map is there.
+    // The blur sets in with the first map.
     auto blurred = [&](int plane, const cv::Rect& part) {
         return same(planeOf(out, plane)(part), planeOf(allBlurred().desc, plane)(part));
     };

@@ -74,7 +74,8 @@ inline uint8_t mixShare(int own, int refocused, int share) {
     return uint8_t((refocused * s + own * (256 - s) + 128) >> 8);
 }
 
-// What a frame becomes with this blur map, which has half its size. share: how far the blur has set in.
+// What a frame becomes with this blur map, which has half its size. share: the refocused picture's in luma
+// that isn't sharp.
 struct Frame {
     Plane half, halfChroma, quarter, quarterChroma, blurred, blurredChroma, luma, chroma;
 

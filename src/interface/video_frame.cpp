@@ -3,7 +3,6 @@
 
 #include "calib/rectify_calib.h"
 #include "interface/video_context.h"
-#include "platform/image_desc.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 

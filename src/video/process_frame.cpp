@@ -105,17 +105,15 @@ uint32_t setUp(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux)
 
 // ---- Depth ----
 
-// A requested restart waits until no job is left; that frame then neither collects nor starts one.
-void restartDepth(VideoEngine* engine, VideoFrameParams& frame) {
-    const bool refreshBegins = engine->previousRefresh == 0 && frame.refresh == 1;
-    if (!refreshBegins && !engine->restartRequested) return;
-    if (engine->jobId >= 0) {
-        frame.refresh = 0;
-        return;
-    }
+// Answers refresh, or 0 while a restart waits until no job is left: such a frame neither collects nor starts one.
+uint64_t restartDepth(VideoEngine* engine, uint64_t refresh) {
+    const bool refreshBegins = engine->previousRefresh == 0 && refresh == 1;
+    if (!refreshBegins && !engine->restartRequested) return refresh;
+    if (engine->jobId >= 0) return 0;
     kxDepthReset(engine->estimator.get());
     if (!engine->restartRequested) engine->newMapReady = false;
     engine->restartRequested = false;
+    return refresh;
 }
 
 void collectJob(VideoEngine* engine) {
@@ -143,11 +141,11 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) 
     engine->jobId = parallelEnginePostTask(engine->jobPool.get(), bkvdDepthTask, engine);
 }
 
-void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, VideoFrameParams& frame) {
-    restartDepth(engine, frame);
+void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, uint64_t refresh) {
+    refresh = engine->previousRefresh = restartDepth(engine, refresh);
     engine->framesSinceJob = std::min(engine->framesSinceJob + 1, kLateFrames);
     if (jobRunning(engine)) return;
-    if (frame.refresh == 0) return endJob(engine);
+    if (refresh == 0) return endJob(engine);
     collectJob(engine);
     // While the estimator still works on a map, a job moves the last one to where the scene is now.
     if (aux) startJob(engine, main, aux);
@@ -271,7 +269,6 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
     uint32_t status = guarded([&]() -> uint32_t {
         if (!usable(*main, aux)) return QVX_BAD_ARGUMENT;
         params->blurLevel = std::clamp(params->blurLevel, 0, 100);
-        VideoFrameParams frame = *params;
         if (!isMadeFor(*engine, *main, aux)) {
             if (!aux) return QVX_NOT_READY;
             // The app changed the resolution: frames stay sharp until the last depth jobs have ended.
@@ -282,13 +279,12 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             endJob(engine);
             const uint32_t status = setUp(engine, main, aux);
             if (status != QVX_OK) return status;
-            engine->previousRefresh = frame.refresh;
+            engine->previousRefresh = params->refresh;
         }
-        followSubject(engine, main->width, frame);
-        updateDepth(engine, main, aux, frame);
-        if (hasChosen(main->width, frame, &engine->choice)) engine->calmFrames = 0;
-        engine->previousRefresh = frame.refresh;
-        render(engine, main, dst, *params);  // a restart that waits doesn't freeze the map
+        followSubject(engine, main->width, *params);
+        updateDepth(engine, main, aux, params->refresh);
+        if (hasChosen(main->width, *params, &engine->choice)) engine->calmFrames = 0;
+        render(engine, main, dst, *params);
         return QVX_OK;
     });
     // Whatever went wrong, the viewer gets a picture.

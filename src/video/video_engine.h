@@ -103,7 +103,7 @@ struct VideoEngine {
     // ---- What a frame leaves for the next one ----
     int32_t framesSinceJob = 0;  // since the last job began
     uint64_t previousRefresh = 0;
-    cv::Point2f lastFocus;    // the last focus point that there was
+    cv::Point2f lastFocus;    // the last focus point that there was, without its tremble
     cv::Point2f subjectPath;  // how far it has gone with the subject that it follows, frame pixels
     VideoImage previousBlurMap;
     bool previousBlurMapValid = false;
