@@ -48,7 +48,7 @@ struct Pair {
                bias = realNumbers(out.channels, unsigned(out.number));
         for (float& weight : weights) weight /= std::sqrt(float(inputs * taps));
         const float k = float(kernel), s = float(stride), d = float(dilation), p = float(pad);
-        ours.code(0x5501).add({k, k, s, s, d, d, 1, float(groups), p, p, p, p, 0, float(pad > 0), 0, 0});
+        ours.code(LAYER_CONVOLUTION).add({k, k, s, s, d, d, 1, float(groups), p, p, p, p, 0, float(pad > 0), 0, 0});
         ours.in(in).out(out).weightMatrix(weights).counted(bias);
 
         LayerParams params;
@@ -215,7 +215,7 @@ int registerLayers() {
         const int height = (in.height - 1) * stride + k - 2 * pad;
         Floats weights = realNumbers(in.channels * channels * k * k, 1), bias(size_t(channels), 1.f);
         for (float& w : weights) w /= float(in.channels);
-        add(name, layer({0x5509,
+        add(name, layer({LAYER_DECONVOLUTION,
                          {float(k), float(k), float(stride), float(stride), 1, 1, 1, 1, float(pad), float(pad),
                           float(pad), float(pad), float(pad > 0)},
                          {},
@@ -238,7 +238,7 @@ int registerLayers() {
 
     const auto pooling = [&](const char* name, int k, int s, int pad, bool mean, const Tensor& out) {
         const float K = float(k), S = float(s), P = float(pad);
-        add(name, layer({0x5506, {S, S, K, K, 0, P, P, P, P, 1, float(pad > 0), float(mean)}, {}}, kMap, out, 1,
+        add(name, layer({LAYER_POOLING, {S, S, K, K, 0, P, P, P, P, 1, float(pad > 0), float(mean)}, {}}, kMap, out, 1,
                         "Pooling", [=](LayerParams& p) {
                             p.set("pool", mean ? "ave" : "max");
                             p.set("kernel_size", k);
@@ -251,85 +251,88 @@ int registerLayers() {
     pooling("max pool 5x5 stride 1", 5, 1, 2, false, same);
     pooling("mean pool 2x2", 2, 2, 0, true, half);
     for (const int mean : {0, 1})
-        add(mean ? "global mean" : "global max", layer({0x5506, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, float(mean)}, {}},
-                                                       kMap, map(13, 32, 1, 1), 1, "Pooling", [=](LayerParams& p) {
-                                                           p.set("pool", mean ? "ave" : "max");
-                                                           p.set("global_pooling", true);
-                                                       }));
+        add(mean ? "global mean" : "global max",
+            layer({LAYER_POOLING, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, float(mean)}, {}}, kMap, map(13, 32, 1, 1), 1,
+                  "Pooling", [=](LayerParams& p) {
+                      p.set("pool", mean ? "ave" : "max");
+                      p.set("global_pooling", true);
+                  }));
 
     const auto perChannel = [](float value) { return cv::Mat(1, 32, CV_32F, cv::Scalar(value)); };
-    add("relu",
-        layer({0x5507, {0, 1}, {}, [](Network& n) { n.weights({0}); }}, kMap, kMap, 1, "ReLU", [](LayerParams&) {}));
-    add("relu with slope", layer({0x5507, {1, 1}, {}, [](Network& n) { n.weights({0.1f}); }}, kMap, kMap, 1, "ReLU",
+    add("relu", layer({LAYER_RELU, {0, 1}, {}, [](Network& n) { n.weights({0}); }}, kMap, kMap, 1, "ReLU",
+                      [](LayerParams&) {}));
+    add("relu with slope", layer({LAYER_RELU, {1, 1}, {}, [](Network& n) { n.weights({0.1f}); }}, kMap, kMap, 1, "ReLU",
                                  [](LayerParams& p) { p.set("negative_slope", 0.1f); }));
-    add("relu 6",
-        layer({0x5507, {3, 1}, {}, [](Network& n) { n.weights({0}); }}, kMap, kMap, 1, "ReLU6", [](LayerParams&) {}));
-    add("sigmoid", layer({0x550E, {}, {}}, kMap, kMap, 1, "Sigmoid", [](LayerParams&) {}));
-    add("batch norm", layer({0x5500, {}, {}, [](Network& n) { n.counted(Floats(32, 2.f)).counted(Floats(32, 1.f)); }},
-                            kMap, kMap, 1, "Scale", [=](LayerParams& p) {
-                                p.set("bias_term", true);
-                                p.blobs = {perChannel(2), perChannel(1)};
-                            }));
-    add("scale", layer({0x550C, {0}, {}, [](Network& n) { n.counted(Floats(32, 2.f)); }}, kMap, kMap, 1, "Scale",
+    add("relu 6", layer({LAYER_RELU, {3, 1}, {}, [](Network& n) { n.weights({0}); }}, kMap, kMap, 1, "ReLU6",
+                        [](LayerParams&) {}));
+    add("sigmoid", layer({LAYER_SIGMOID, {}, {}}, kMap, kMap, 1, "Sigmoid", [](LayerParams&) {}));
+    add("batch norm",
+        layer({LAYER_BATCH_NORM, {}, {}, [](Network& n) { n.counted(Floats(32, 2.f)).counted(Floats(32, 1.f)); }}, kMap,
+              kMap, 1, "Scale", [=](LayerParams& p) {
+                  p.set("bias_term", true);
+                  p.blobs = {perChannel(2), perChannel(1)};
+              }));
+    add("scale", layer({LAYER_SCALE, {0}, {}, [](Network& n) { n.counted(Floats(32, 2.f)); }}, kMap, kMap, 1, "Scale",
                        [=](LayerParams& p) { p.blobs = {perChannel(2)}; }));
 
     const char* const operations[] = {"prod", "sum", "max"};
     for (const int operation : {0, 1, 2})
         add(std::string("eltwise ") + operations[operation],
-            layer({0x5503,
+            layer({LAYER_ELTWISE,
                    {float(operation), 2},
                    {},
                    [=](Network& n) {
                        if (operation == 1) n.counted({});
                    }},
                   kMap, same, 2, "Eltwise", [=](LayerParams& p) { p.set("operation", operations[operation]); }));
-    add("concat",
-        layer({0x550B, {2}, {768}}, kMap, map(13, 64, 80, 80), 2, "Concat", [](LayerParams& p) { p.set("axis", 1); }));
+    add("concat", layer({LAYER_CONCAT, {2}, {768}}, kMap, map(13, 64, 80, 80), 2, "Concat",
+                        [](LayerParams& p) { p.set("axis", 1); }));
     add("softmax over channels",
-        layer({0x5508, {}, {768}}, kMap, kMap, 1, "Softmax", [](LayerParams& p) { p.set("axis", 1); }));
-    add("lrn", layer({0x5505, {5, 1, 0.75f, 0}, {}}, kMap, kMap, 1, "LRN", [](LayerParams& p) {
+        layer({LAYER_SOFTMAX, {}, {768}}, kMap, kMap, 1, "Softmax", [](LayerParams& p) { p.set("axis", 1); }));
+    add("lrn", layer({LAYER_LRN, {5, 1, 0.75f, 0}, {}}, kMap, kMap, 1, "LRN", [](LayerParams& p) {
             p.set("local_size", 5);
             p.set("alpha", 1);
             p.set("beta", 0.75);
         }));
-    add("lrn within channel", layer({0x5505, {5, 1, 0.75f, 1}, {}}, kMap, kMap, 1, "LRN", [](LayerParams& p) {
+    add("lrn within channel", layer({LAYER_LRN, {5, 1, 0.75f, 1}, {}}, kMap, kMap, 1, "LRN", [](LayerParams& p) {
             p.set("norm_region", "WITHIN_CHANNEL");
             p.set("local_size", 5);
             p.set("alpha", 1);
             p.set("beta", 0.75);
         }));
-    add("permute", layer({0x551A, {3}, {}}, kMap, map(13, 80, 80, 32), 1, "Permute", [](LayerParams& p) {
+    add("permute", layer({LAYER_PERMUTE, {3}, {}}, kMap, map(13, 80, 80, 32), 1, "Permute", [](LayerParams& p) {
             const int order[] = {0, 2, 3, 1};
             p.set("order", cv::dnn::DictValue::arrayInt(order, 4));
         }));
-    add("shuffle",
-        layer({0x5518, {4}, {}}, kMap, same, 1, "ShuffleChannel", [](LayerParams& p) { p.set("group", 4); }));
-    add("upsample",
-        layer({0x5510, {2, 1}, {}, [](Network& n) { n.counted({1}); }}, kMap, twice, 1, "Resize", [](LayerParams& p) {
-            p.set("interpolation", "nearest");
-            p.set("zoom_factor", 2);
-        }));
+    add("shuffle", layer({LAYER_SHUFFLE_CHANNEL, {4}, {}}, kMap, same, 1, "ShuffleChannel",
+                         [](LayerParams& p) { p.set("group", 4); }));
+    add("upsample", layer({LAYER_UPSAMPLE, {2, 1}, {}, [](Network& n) { n.counted({1}); }}, kMap, twice, 1, "Resize",
+                          [](LayerParams& p) {
+                              p.set("interpolation", "nearest");
+                              p.set("zoom_factor", 2);
+                          }));
     for (const int aligned : {0, 1})
         add(aligned ? "resize, aligned corners" : "resize",
-            layer({0x551B, {float(aligned)}, {}}, kMap, twice, 1, "Resize", [=](LayerParams& p) {
+            layer({LAYER_RESIZE_BILINEAR, {float(aligned)}, {}}, kMap, twice, 1, "Resize", [=](LayerParams& p) {
                 p.set("interpolation", "bilinear");
                 p.set("align_corners", aligned);
                 p.set("width", 160);
                 p.set("height", 160);
             }));
-    add("normalize", layer({0x5512, {0, 1, 1, 1e-10f}, {}, [](Network& n) { n.counted({1}); }}, kMap, same, 1,
+    add("normalize", layer({LAYER_NORMALIZE, {0, 1, 1, 1e-10f}, {}, [](Network& n) { n.counted({1}); }}, kMap, same, 1,
                            "Normalize", [](LayerParams& p) {
                                p.set("across_spatial", false);
                                p.set("channel_shared", true);
                                p.blobs = {cv::Mat(1, 1, CV_32F, cv::Scalar(1))};
                            }));
     const Floats dense = realNumbers(64 * 3200, 1, -0.02f, 0.02f);
-    add("fully connected", layer({0x5504, {1}, {}, [=](Network& n) { n.weightMatrix(dense).counted(Floats(64, 1.f)); }},
-                                 map(12, 32, 10, 10), vec(13, 64), 1, "InnerProduct", [=](LayerParams& p) {
-                                     p.set("num_output", 64);
-                                     p.blobs = {cv::Mat(64, 3200, CV_32F, const_cast<float*>(dense.data())).clone(),
-                                                cv::Mat(1, 64, CV_32F, cv::Scalar(1))};
-                                 }));
+    add("fully connected",
+        layer({LAYER_FULLY_CONNECTED, {1}, {}, [=](Network& n) { n.weightMatrix(dense).counted(Floats(64, 1.f)); }},
+              map(12, 32, 10, 10), vec(13, 64), 1, "InnerProduct", [=](LayerParams& p) {
+                  p.set("num_output", 64);
+                  p.blobs = {cv::Mat(64, 3200, CV_32F, const_cast<float*>(dense.data())).clone(),
+                             cv::Mat(1, 64, CV_32F, cv::Scalar(1))};
+              }));
     return 0;
 }
 

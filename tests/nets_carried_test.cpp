@@ -57,7 +57,7 @@ TEST(CarriedNets, descriptionsHaveTheirFixedForm) {
         // Readers find the layers and the end by looking at every word.
         size_t codes = 0, markers = 0;
         for (size_t i = 7; i < words.size(); ++i) {
-            codes += (int(words[i]) & 0xFF00) == 0x5500;
+            codes += (int(words[i]) & 0xFF00) == kLayerCodes;
             markers += words[i] == 0xAAAA;
         }
         EXPECT_EQ(codes, size_t(net.header[6]));

@@ -27,7 +27,7 @@ TEST(PriorBox, BoxesThenVariances) {
     const auto run = [](float flip, float clip, float minSize, int length, Floats* result) {
         Network net;
         const Tensor x = net.input("x", map(12, 1, 1, 1)), image = net.input("image", map(13, 1, 300, 300));
-        net.code(0x5517).add({1, 1, 1, flip, clip, 0.1f, 0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f, 2});
+        net.code(LAYER_PRIOR_BOX).add({1, 1, 1, flip, clip, 0.1f, 0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f, 2});
         net.in(x).in(image).out(::result(map(14, 1, 2, length)));
         net.counted({minSize}).counted({60}).counted({2});
         const uint32_t status = net.run({{0}, Floats(90000)});
@@ -58,7 +58,7 @@ struct Detection {
         Network net;
         const Tensor a = net.input("offsets", vec(12, 4 * count)), b = net.input("scores", vec(13, 2 * count));
         const Tensor c = net.input("priors", map(14, 1, 2, 4 * count));
-        net.code(0x5514).add({2, 0, nms, float(topK), float(keep), confidence, 3});
+        net.code(LAYER_DETECTION_OUTPUT).add({2, 0, nms, float(topK), float(keep), confidence, 3});
         net.in(a).in(b).in(c).out(::result(matrix(15, keep, 6)));
         const uint32_t status = net.run({offsets, scores, priorsAndVariances});
         if (!status) *result = net.results[0];
@@ -98,7 +98,7 @@ TEST(Proposal, MovesAnchorsAndClipsThem) {
         Network net;
         const Tensor a = net.input("scores", map(12, 2, 2, 3)), b = net.input("offsets", map(13, 4, 2, 3));
         const Tensor c = net.input("info", vec(14, 3));
-        net.code(0x551C).add({16, 16, 0, 2, 0.5f, minSize, 1, 1, 3}).in(a).in(b).in(c);
+        net.code(LAYER_PROPOSAL).add({16, 16, 0, 2, 0.5f, minSize, 1, 1, 3}).in(a).in(b).in(c);
         net.out(::result(matrix(15, 2, 4))).counted({ratio}).counted({scale});
         const uint32_t status = net.run({scores, Floats(24, 0.f), {1000, 1000, 1}});
         if (!status) *result = net.results[0];
@@ -115,7 +115,7 @@ TEST(Proposal, ClearsRowsWithoutABox) {
     Network net;
     const Tensor a = net.input("scores", map(12, 2, 1, 2)), b = net.input("offsets", map(13, 4, 1, 2));
     const Tensor c = net.input("info", vec(14, 3));
-    net.code(0x551C).add({16, 16, 0, 2, 0.5f, 8, 1, 1, 3}).in(a).in(b).in(c);
+    net.code(LAYER_PROPOSAL).add({16, 16, 0, 2, 0.5f, 8, 1, 1, 3}).in(a).in(b).in(c);
     net.out(::result(matrix(15, 2, 4))).counted({1}).counted({1});
     ASSERT_EQ(net.run({{0, 0, 1, 2}, Floats(8, 0.f), {1000, 1000, 1}}), 0u);
     EXPECT_EQ(net.results[0], (Floats{16, 0, 32, 16, 0, 0, 16, 16}));
@@ -127,7 +127,7 @@ TEST(RoiPool, ReducesTheRegionToBins) {
     const auto pool = [](int method, float scale, const Floats& region) {
         Network net;
         const Tensor x = net.input("x", map(12, 1, 3, 4)), r = net.input("regions", matrix(13, 1, 4));
-        net.code(0x550D).add({float(method), scale, 2}).in(x).in(r).out(::result(map(14, 1, 2, 2)));
+        net.code(LAYER_ROI_POOL).add({float(method), scale, 2}).in(x).in(r).out(::result(map(14, 1, 2, 2)));
         Floats values(12);
         std::iota(values.begin(), values.end(), -20.f);
         EXPECT_EQ(net.run({values, region}), 0u);

@@ -25,9 +25,10 @@ constexpr float kBorder = 2.f;
 
 void convolutionWords(Network& net, const Case& c, int bias = 1) {
     const bool pads = std::any_of(c.pad, c.pad + 4, [](int p) { return p != 0; });
-    net.code(0x5501).add({float(c.kh), float(c.kw), float(c.stride), float(c.sx()), float(c.dilation), float(c.dx()),
-                          float(bias), float(c.groups), float(c.pad[0]), float(c.pad[1]), float(c.pad[2]),
-                          float(c.pad[3]), float(c.padType), float(pads), kBorder, 0});
+    net.code(LAYER_CONVOLUTION)
+        .add({float(c.kh), float(c.kw), float(c.stride), float(c.sx()), float(c.dilation), float(c.dx()), float(bias),
+              float(c.groups), float(c.pad[0]), float(c.pad[1]), float(c.pad[2]), float(c.pad[3]), float(c.padType),
+              float(pads), kBorder, 0});
 }
 
 // The input value, or what lies around it.
@@ -184,7 +185,7 @@ TEST(Convolution, GlobalTakesOneValueFromEachPlane) {
     Network net;
     const Tensor x = net.input("x", map(12, 3, 7, 7));
     const Floats weights = wholeNumbers(3 * 49, 1), bias = {1, 2, 3}, values = wholeNumbers(3 * 49, 2);
-    net.code(0x5501).add({7, 7, 1, 1, 1, 1, 1, 3, 0, 0, 0, 0, 0, 0, 0, 1}).in(x).out(result(vec(13, 3)));
+    net.code(LAYER_CONVOLUTION).add({7, 7, 1, 1, 1, 1, 1, 3, 0, 0, 0, 0, 0, 0, 0, 1}).in(x).out(result(vec(13, 3)));
     net.weightMatrix(weights).counted(bias);
     ASSERT_EQ(net.run({values}), 0u);
     for (int c = 0; c < 3; ++c) {
@@ -210,7 +211,7 @@ TEST(Convolution, RefusesWhatCannotBe) {
     for (const auto& c : cases) {
         Network net;
         const Tensor x = net.input("x", map(12, 6, 8, 8));
-        net.code(0x5501).add(c.words).in(x).out(result(map(13, 6, 8, 8))).weightMatrix(Floats(6 * 6 * 9));
+        net.code(LAYER_CONVOLUTION).add(c.words).in(x).out(result(map(13, 6, 8, 8))).weightMatrix(Floats(6 * 6 * 9));
         EXPECT_EQ(net.run({Floats(6 * 64)}), c.status) << c.what;
     }
 }
@@ -252,8 +253,9 @@ TEST(Deconvolution, SpreadsEveryValueOverItsWindow) {
             const Tensor input = net.input("x", map(12, c.in, h, w));
             const float k = float(c.k), s = float(c.stride), d = float(c.dilation);
             const float crop = std::any_of(c.pad, c.pad + 4, [](int p) { return p != 0; });
-            net.code(0x5509).add({k, k, s, s, d, d, 1, float(c.groups), float(c.pad[0]), float(c.pad[1]),
-                                  float(c.pad[2]), float(c.pad[3]), crop});
+            net.code(LAYER_DECONVOLUTION)
+                .add({k, k, s, s, d, d, 1, float(c.groups), float(c.pad[0]), float(c.pad[1]), float(c.pad[2]),
+                      float(c.pad[3]), crop});
             net.in(input).out(result(map(13, c.out, H, W))).weightMatrix(weights).counted(bias);
             for (const int threads : {1, 3}) {
                 ASSERT_EQ(net.run({x}, threads), 0u) << c.k << " stride " << c.stride;
@@ -266,7 +268,7 @@ TEST(Deconvolution, RefusesAnOutputThatIsNotItsOwn) {
     for (const int height : {7, 9}) {  // 8 it would be
         Network net;
         const Tensor x = net.input("x", map(12, 1, 4, 4));
-        net.code(0x5509).add({2, 2, 2, 2, 1, 1, 0, 1, 0, 0, 0, 0, 0});
+        net.code(LAYER_DECONVOLUTION).add({2, 2, 2, 2, 1, 1, 0, 1, 0, 0, 0, 0, 0});
         net.in(x).out(result(map(13, 1, height, 8))).weightMatrix(Floats(4));
         EXPECT_EQ(net.run({Floats(16)}), height == 7 ? 532u : 0x1004u);
     }

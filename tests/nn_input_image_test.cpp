@@ -21,7 +21,7 @@ struct Conversion {
         Tensor copy = planes;
         copy.number = 13;
         net.input("x", planes);
-        net.code(0x5515).in(planes).out(::result(copy));
+        net.code(LAYER_RESHAPE).in(planes).out(::result(copy));
         net.describe = [&](SuperNetInpImgInf& entry) {
             entry.enPixelFormat = format;
             entry.iIsSubMean = !mean.empty();

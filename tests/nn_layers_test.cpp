@@ -90,7 +90,7 @@ TEST(Pooling, FrameworksCountWindowsDifferently) {
     };
     for (const auto& c : cases)
         for (const int method : {0, 1}) {
-            const OneLayer pool{0x5506,
+            const OneLayer pool{LAYER_POOLING,
                                 poolingWords(c.kernel, c.stride, method, c.pad),
                                 map(12, 2, c.size, c.size),
                                 map(13, 2, c.out, c.out),
@@ -127,7 +127,7 @@ TEST(Pooling, EqualsThePlainWindow) {
                         }
                         expected.push_back(method ? sum / float(c.kernel * c.kernel) : most);
                     }
-                const OneLayer pool{0x5506,
+                const OneLayer pool{LAYER_POOLING,
                                     poolingWords(c.kernel, c.stride, method, c.pad),
                                     map(12, 3, c.size, c.size),
                                     map(13, 3, c.out, c.out),
@@ -142,12 +142,12 @@ TEST(Pooling, GlobalReducesWholePlanes) {
     for (const Tensor& out : {vec(13, 2), map(13, 2, 1, 1)}) {
         Floats words = poolingWords(3, 1, 0);
         words[4] = 1;
-        EXPECT_EQ((OneLayer{0x5506, words, map(12, 2, 3, 3), out})(x), (Floats{12, -1}));
+        EXPECT_EQ((OneLayer{LAYER_POOLING, words, map(12, 2, 3, 3), out})(x), (Floats{12, -1}));
         words.back() = 1;
-        expectNear((OneLayer{0x5506, words, map(12, 2, 3, 3), out})(x), {48.f / 9, -5});
+        expectNear((OneLayer{LAYER_POOLING, words, map(12, 2, 3, 3), out})(x), {48.f / 9, -5});
         words.back() = 2;
         Floats result;
-        EXPECT_EQ((OneLayer{0x5506, words, map(12, 2, 3, 3), out}).run(x, &result), 36u);
+        EXPECT_EQ((OneLayer{LAYER_POOLING, words, map(12, 2, 3, 3), out}).run(x, &result), 36u);
     }
 }
 
@@ -158,7 +158,7 @@ TEST(Relu, Types) {
     const auto relu = [&](int type, Floats slopes, const Tensor& tensor, int framework, int number) {
         Tensor out = tensor;
         out.number = number;
-        return OneLayer{0x5507, {float(type), float(slopes.size())}, tensor, out, {}, framework, {}, slopes}(x, 2);
+        return OneLayer{LAYER_RELU, {float(type), float(slopes.size())}, tensor, out, {}, framework, {}, slopes}(x, 2);
     };
     for (const auto& [framework, number] : {std::pair(170, 12), {187, 12}, {187, 13}}) {
         EXPECT_EQ(relu(0, {0}, map(12, 2, 1, 5), framework, number), (Floats{0, 0, 2.5f, 3, 7, 0, 1, 0, 0, 0}));
@@ -168,16 +168,17 @@ TEST(Relu, Types) {
                   (Floats{-1, 0, 2.5f, 3, 7, -4, 1, -3, -4, -5}));
     }
     Floats result;
-    EXPECT_EQ((OneLayer{0x5507, {1, 3}, map(12, 2, 1, 5), map(12, 2, 1, 5), {}, 170, {}, {1, 2, 3}}).run(x, &result),
-              0x100Au);
-    EXPECT_EQ((OneLayer{0x5507, {0, 1}, map(12, 2, 1, 5), map(13, 2, 1, 5), {}, 170, {}, {0}}).run(x, &result),
+    EXPECT_EQ(
+        (OneLayer{LAYER_RELU, {1, 3}, map(12, 2, 1, 5), map(12, 2, 1, 5), {}, 170, {}, {1, 2, 3}}).run(x, &result),
+        0x100Au);
+    EXPECT_EQ((OneLayer{LAYER_RELU, {0, 1}, map(12, 2, 1, 5), map(13, 2, 1, 5), {}, 170, {}, {0}}).run(x, &result),
               0x1004u);
 }
 
 TEST(Sigmoid, IsOneHalfAtZeroAndNeverOverflows) {
     const Floats x = {0, -100, 100, 1, -1, 0, -200};
     for (const Tensor& tensor : {map(12, 1, 1, 7), vec(12, 7)}) {
-        const Floats y = OneLayer{0x550E, {}, tensor, tensor}(x);
+        const Floats y = OneLayer{LAYER_SIGMOID, {}, tensor, tensor}(x);
         expectNear(y, {0.5f, 0, 1, 0.7310586f, 0.2689414f, 0.5f, 0});
         EXPECT_EQ(y[0], 0.5f);
         EXPECT_EQ(y[5], 0.5f);
@@ -187,8 +188,8 @@ TEST(Sigmoid, IsOneHalfAtZeroAndNeverOverflows) {
 TEST(BatchNorm, AddsAndMultiplies) {
     Network net;
     const Tensor x = net.input("x", map(12, 3, 1, 5)), v = net.input("v", vec(13, 3));
-    net.code(0x5500).in(x).out(result(x)).counted({2, 1, 0}).counted({1, 0, -1});
-    net.code(0x5500).in(v).out(result(v)).counted({2, 1, 0}).counted({1, 0, -1});
+    net.code(LAYER_BATCH_NORM).in(x).out(result(x)).counted({2, 1, 0}).counted({1, 0, -1});
+    net.code(LAYER_BATCH_NORM).in(v).out(result(v)).counted({2, 1, 0}).counted({1, 0, -1});
     ASSERT_EQ(net.run({{1, 2, 3, 4, 5, 1, 2, 3, 4, 5, 1, 2, 3, 4, 5}, {5, 6, 7}}), 0u);
     EXPECT_EQ(net.results[0], (Floats{3, 5, 7, 9, 11, 1, 2, 3, 4, 5, -1, -1, -1, -1, -1}));
     EXPECT_EQ(net.results[1], (Floats{11, 6, -1}));
@@ -197,11 +198,11 @@ TEST(BatchNorm, AddsAndMultiplies) {
 TEST(ScaleAndDropOut, MultiplyInPlace) {
     const Tensor t = map(12, 2, 1, 5);
     const Floats x = {1, 2, 3, 4, 5, 1, 2, 3, 4, 5};
-    EXPECT_EQ((OneLayer{0x550C, {0}, t, t, {}, 170, {3, -1}})(x), (Floats{3, 6, 9, 12, 15, -1, -2, -3, -4, -5}));
-    EXPECT_EQ((OneLayer{0x5502, {0.5f}, t, t})(x), (Floats{0.5f, 1, 1.5f, 2, 2.5f, 0.5f, 1, 1.5f, 2, 2.5f}));
+    EXPECT_EQ((OneLayer{LAYER_SCALE, {0}, t, t, {}, 170, {3, -1}})(x), (Floats{3, 6, 9, 12, 15, -1, -2, -3, -4, -5}));
+    EXPECT_EQ((OneLayer{LAYER_DROPOUT, {0.5f}, t, t})(x), (Floats{0.5f, 1, 1.5f, 2, 2.5f, 0.5f, 1, 1.5f, 2, 2.5f}));
     Network net;
     const Tensor v = net.input("v", vec(12, 2));
-    net.code(0x550C).add({1}).in(v).out(result(v)).counted({3, 2}).counted({1, -1});
+    net.code(LAYER_SCALE).add({1}).in(v).out(result(v)).counted({3, 2}).counted({1, -1});
     ASSERT_EQ(net.run({{2, 2}}), 0u);
     EXPECT_EQ(net.results[0], (Floats{7, 3}));
 }
@@ -220,7 +221,7 @@ TEST(Eltwise, Operations) {
         Network net;
         const Tensor x = net.input("x", map(12, 2, 1, 3)), y = net.input("y", map(13, 2, 1, 3));
         const Tensor z = net.input("z", map(14, 2, 1, 3));
-        net.code(0x5503).add({float(test.operation), 3}).in(x).in(y).in(z).out(result(map(15, 2, 1, 3)));
+        net.code(LAYER_ELTWISE).add({float(test.operation), 3}).in(x).in(y).in(z).out(result(map(15, 2, 1, 3)));
         if (test.operation == 1) net.counted(test.coefficients);
         for (const int threads : kThreads) {
             ASSERT_EQ(net.run({a, b, c}, threads), 0u);
@@ -228,19 +229,19 @@ TEST(Eltwise, Operations) {
         }
     }
     const Tensor t = map(12, 2, 1, 3), out = map(13, 2, 1, 3);
-    EXPECT_EQ((OneLayer{0x5503, {3, 1}, t, out, {}, 170, {2, 3}})(a), (Floats{2, -4, 6, 12, 15, 18}));
-    EXPECT_EQ((OneLayer{0x5503, {4, 1}, t, out, {}, 170, {2, 3}})(a), (Floats{3, 0, 5, 7, 8, 9}));
+    EXPECT_EQ((OneLayer{LAYER_ELTWISE, {3, 1}, t, out, {}, 170, {2, 3}})(a), (Floats{2, -4, 6, 12, 15, 18}));
+    EXPECT_EQ((OneLayer{LAYER_ELTWISE, {4, 1}, t, out, {}, 170, {2, 3}})(a), (Floats{3, 0, 5, 7, 8, 9}));
     Floats result;
-    EXPECT_EQ((OneLayer{0x5503, {2, 1}, t, out}).run(a, &result), 260u);
-    EXPECT_EQ((OneLayer{0x5503, {5, 1}, t, out}).run(a, &result), 260u);
-    EXPECT_EQ((OneLayer{0x5503, {4, 1}, t, out, {}, 170, {1}}).run(a, &result), 260u);
+    EXPECT_EQ((OneLayer{LAYER_ELTWISE, {2, 1}, t, out}).run(a, &result), 260u);
+    EXPECT_EQ((OneLayer{LAYER_ELTWISE, {5, 1}, t, out}).run(a, &result), 260u);
+    EXPECT_EQ((OneLayer{LAYER_ELTWISE, {4, 1}, t, out, {}, 170, {1}}).run(a, &result), 260u);
 }
 
 TEST(Eltwise, ProductSpreadsSmallerInputs) {
     const auto multiply = [](const Tensor& small, const Floats& values) {
         Network net;
         const Tensor x = net.input("x", map(12, 1, 3, 4)), y = net.input("y", small);
-        net.code(0x5503).add({0, 2}).in(x).in(y).out(result(map(14, 1, 3, 4)));
+        net.code(LAYER_ELTWISE).add({0, 2}).in(x).in(y).out(result(map(14, 1, 3, 4)));
         EXPECT_EQ(net.run({Floats(12, 2.f), values}), small.height > 3 ? 292u : 0u);
         return net.results[0];
     };
@@ -268,8 +269,8 @@ TEST(ConcatAndSlice, TakeATensorApartAndTogether) {
         const Tensor x = net.input("x", c.whole);
         Tensor joined = c.whole;
         joined.number = 15;
-        net.code(0x5511).in(x).add({2}).out(result(c.first)).out(c.second).add({float(c.axis)});
-        net.code(0x550B).add({2}).in(c.first).in(c.second).out(result(joined)).add({float(c.axis)});
+        net.code(LAYER_SLICE).in(x).add({2}).out(result(c.first)).out(c.second).add({float(c.axis)});
+        net.code(LAYER_CONCAT).add({2}).in(c.first).in(c.second).out(result(joined)).add({float(c.axis)});
         ASSERT_EQ(net.run({places(c.whole)}), 0u) << c.axis;
         EXPECT_EQ(net.results[1], places(c.whole)) << c.axis;
         EXPECT_EQ(net.results[0], places(c.first)) << c.axis;
@@ -280,18 +281,18 @@ TEST(ConcatAndSlice, RefuseWhatDoesNotFit) {
     const auto status = [](int code, const Tensor& a, const Tensor& b, int axis) {
         Network net;
         const Tensor x = net.input("x", a);
-        if (code == 0x550B)
+        if (code == LAYER_CONCAT)
             net.code(code).add({2}).in(x).in(x).out(result(b)).add({float(axis)});
         else
             net.code(code).in(x).add({1}).out(result(b)).add({float(axis)});
         return net.run({Floats(a.size())});
     };
-    EXPECT_EQ(status(0x550B, map(12, 1, 3, 4), map(13, 2, 3, 4), 768), 0u);
-    EXPECT_EQ(status(0x550B, map(12, 1, 3, 4), map(13, 1, 3, 4), 768), 644u);  // too small for both
-    EXPECT_EQ(status(0x550B, map(12, 1, 3, 4), map(13, 2, 3, 5), 768), 644u);
-    EXPECT_EQ(status(0x550B, map(12, 1, 3, 4), map(13, 2, 3, 4), 513), 644u);
-    EXPECT_EQ(status(0x5511, map(12, 2, 3, 4), map(13, 1, 3, 4), 768), 660u);
-    EXPECT_EQ(status(0x5511, map(12, 2, 3, 4), map(13, 2, 3, 4), 771), 660u);
+    EXPECT_EQ(status(LAYER_CONCAT, map(12, 1, 3, 4), map(13, 2, 3, 4), 768), 0u);
+    EXPECT_EQ(status(LAYER_CONCAT, map(12, 1, 3, 4), map(13, 1, 3, 4), 768), 644u);  // too small for both
+    EXPECT_EQ(status(LAYER_CONCAT, map(12, 1, 3, 4), map(13, 2, 3, 5), 768), 644u);
+    EXPECT_EQ(status(LAYER_CONCAT, map(12, 1, 3, 4), map(13, 2, 3, 4), 513), 644u);
+    EXPECT_EQ(status(LAYER_SLICE, map(12, 2, 3, 4), map(13, 1, 3, 4), 768), 660u);
+    EXPECT_EQ(status(LAYER_SLICE, map(12, 2, 3, 4), map(13, 2, 3, 4), 771), 660u);
 }
 
 TEST(Permute, EachOrderHasItsInverse) {
@@ -303,8 +304,8 @@ TEST(Permute, EachOrderHasItsInverse) {
         const Tensor turned = map(13, sizes[a[0]], sizes[a[1]], sizes[a[2]]);
         Network net;
         const Tensor input = net.input("x", map(12, 2, 3, 5));
-        net.code(0x551A).add({float(order)}).in(input).out(result(turned));
-        net.code(0x551A).add({float(inverse[order])}).in(turned).out(result(map(14, 2, 3, 5)));
+        net.code(LAYER_PERMUTE).add({float(order)}).in(input).out(result(turned));
+        net.code(LAYER_PERMUTE).add({float(inverse[order])}).in(turned).out(result(map(14, 2, 3, 5)));
         ASSERT_EQ(net.run({x}, 3), 0u) << order;
         EXPECT_EQ(net.results[1], x) << order;
         // Value (1, 0, 2) of the output is the input's with these indices in the order's places.
@@ -315,44 +316,46 @@ TEST(Permute, EachOrderHasItsInverse) {
         EXPECT_EQ(net.results[0][turned.height * turned.width + 1], float(100 * at[0] + 10 * at[1] + at[2])) << order;
     }
     Floats result;
-    EXPECT_EQ((OneLayer{0x551A, {6}, map(12, 2, 3, 5), map(13, 2, 3, 5)}).run(x, &result), 772u);
+    EXPECT_EQ((OneLayer{LAYER_PERMUTE, {6}, map(12, 2, 3, 5), map(13, 2, 3, 5)}).run(x, &result), 772u);
 }
 
 TEST(FlattenReshapeShuffle, MoveValuesBetweenPaddedPlanes) {
     const Tensor t = map(12, 3, 3, 3);
     const Floats x = places(t);
     Floats result;
-    EXPECT_EQ((OneLayer{0x5513, {0, 2}, t, vec(13, 27)})(x), x);
-    EXPECT_EQ((OneLayer{0x5513, {1, 1}, t, vec(13, 27)}).run(x, &result), 804u);
-    EXPECT_EQ((OneLayer{0x5513, {0, 2}, t, vec(13, 26)}).run(x, &result), 0x1004u);
+    EXPECT_EQ((OneLayer{LAYER_FLATTEN, {0, 2}, t, vec(13, 27)})(x), x);
+    EXPECT_EQ((OneLayer{LAYER_FLATTEN, {1, 1}, t, vec(13, 27)}).run(x, &result), 804u);
+    EXPECT_EQ((OneLayer{LAYER_FLATTEN, {0, 2}, t, vec(13, 26)}).run(x, &result), 0x1004u);
     for (const Tensor& shape : {map(13, 9, 3, 1), map(13, 1, 27, 1), vec(13, 27), matrix(13, 9, 3)})
-        EXPECT_EQ((OneLayer{0x5515, {}, t, shape})(x), x);
-    EXPECT_EQ((OneLayer{0x5515, {}, t, map(13, 3, 3, 4)}).run(x, &result), 852u);
+        EXPECT_EQ((OneLayer{LAYER_RESHAPE, {}, t, shape})(x), x);
+    EXPECT_EQ((OneLayer{LAYER_RESHAPE, {}, t, map(13, 3, 3, 4)}).run(x, &result), 852u);
 
     const Tensor six = map(12, 6, 1, 3);
-    const Floats shuffled = OneLayer{0x5518, {2}, six, map(13, 6, 1, 3)}(places(six));
+    const Floats shuffled = OneLayer{LAYER_SHUFFLE_CHANNEL, {2}, six, map(13, 6, 1, 3)}(places(six));
     for (int c = 0; c < 6; ++c) EXPECT_EQ(shuffled[3 * c], float(100 * (c % 2 * 3 + c / 2)));
-    EXPECT_EQ((OneLayer{0x5518, {4}, six, map(13, 6, 1, 3)}).run(places(six), &result), 100u);
+    EXPECT_EQ((OneLayer{LAYER_SHUFFLE_CHANNEL, {4}, six, map(13, 6, 1, 3)}).run(places(six), &result), 100u);
 }
 
 TEST(UpSample, RepeatsAndScales) {
     const Floats x = {1, 2, 3, 4, 5, 6};
-    EXPECT_EQ((OneLayer{0x5510, {2, 1}, map(12, 1, 2, 3), map(13, 1, 4, 6), {}, 170, {0.5f}})(x),
+    EXPECT_EQ((OneLayer{LAYER_UPSAMPLE, {2, 1}, map(12, 1, 2, 3), map(13, 1, 4, 6), {}, 170, {0.5f}})(x),
               (Floats{0.5f, 0.5f, 1,    1,    1.5f, 1.5f, 0.5f, 0.5f, 1,    1,    1.5f, 1.5f,
                       2,    2,    2.5f, 2.5f, 3,    3,    2,    2,    2.5f, 2.5f, 3,    3}));
-    EXPECT_EQ((OneLayer{0x5510, {3, 2}, map(12, 2, 1, 1), map(13, 2, 3, 3), {}, 170, {2, 3}})({1, 1}),
+    EXPECT_EQ((OneLayer{LAYER_UPSAMPLE, {3, 2}, map(12, 2, 1, 1), map(13, 2, 3, 3), {}, 170, {2, 3}})({1, 1}),
               (Floats{2, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3}));
     Floats result;
-    EXPECT_EQ((OneLayer{0x5510, {1, 1}, map(12, 1, 2, 3), map(13, 1, 4, 6), {}, 170, {1}}).run(x, &result), 100u);
+    EXPECT_EQ((OneLayer{LAYER_UPSAMPLE, {1, 1}, map(12, 1, 2, 3), map(13, 1, 4, 6), {}, 170, {1}}).run(x, &result),
+              100u);
 }
 
 TEST(ResizeBilinear, WithAndWithoutAlignedCorners) {
     const Floats x = {0, 4, 8, 20};
-    expectNear((OneLayer{0x551B, {1}, map(12, 1, 2, 2), map(13, 1, 3, 3)})(x), {0, 2, 4, 4, 8, 12, 8, 14, 20});
-    const Floats plain = OneLayer{0x551B, {0}, map(12, 1, 2, 2), map(13, 1, 4, 4)}(x);
+    expectNear((OneLayer{LAYER_RESIZE_BILINEAR, {1}, map(12, 1, 2, 2), map(13, 1, 3, 3)})(x),
+               {0, 2, 4, 4, 8, 12, 8, 14, 20});
+    const Floats plain = OneLayer{LAYER_RESIZE_BILINEAR, {0}, map(12, 1, 2, 2), map(13, 1, 4, 4)}(x);
     expectNear(Floats(plain.begin(), plain.begin() + 4), {0, 2, 4, 4});
     Floats result;
-    EXPECT_EQ((OneLayer{0x551B, {0}, map(12, 1, 2, 2), map(13, 1, 4, 1)}).run(x, &result), 900u);
+    EXPECT_EQ((OneLayer{LAYER_RESIZE_BILINEAR, {0}, map(12, 1, 2, 2), map(13, 1, 4, 1)}).run(x, &result), 900u);
 
     // A slope stays a slope, but for the last values: enlarged, reduced, and by odd factors.
     for (const auto& [from, to] : {std::pair(5, 13), {13, 5}, {40, 7}, {6, 12}, {1, 3}})
@@ -365,7 +368,7 @@ TEST(ResizeBilinear, WithAndWithoutAlignedCorners) {
             for (int i = 0; i < out.size(); ++i)
                 expected.push_back(100 * float(i / (to * (to + 2))) + 10 * at(i / (to + 2) % to, from, to) +
                                    at(i % (to + 2), from + 1, to + 2));
-            expectNear((OneLayer{0x551B, {float(aligned)}, in, out})(places(in), 2), expected, 1e-3f);
+            expectNear((OneLayer{LAYER_RESIZE_BILINEAR, {float(aligned)}, in, out})(places(in), 2), expected, 1e-3f);
         }
 }
 
@@ -377,7 +380,11 @@ TEST(FullyConnected, MultipliesTheFlattenedInput) {
             const Floats x = wholeNumbers(21, 1), weights = wholeNumbers(21 * 5, 2), bias = {1, 2, 3, 4, 5};
             Network net;
             const Tensor input = net.input("x", in);
-            net.code(0x5504).add({float(hasBias)}).in(input).out(result(vec(13, 5))).weightMatrix(weights);
+            net.code(LAYER_FULLY_CONNECTED)
+                .add({float(hasBias)})
+                .in(input)
+                .out(result(vec(13, 5)))
+                .weightMatrix(weights);
             if (hasBias) net.counted(bias);
             for (const int threads : kThreads) {
                 ASSERT_EQ(net.run({x}, threads), 0u);
@@ -393,8 +400,8 @@ TEST(FullyConnected, MultipliesTheFlattenedInput) {
 TEST(Softmax, SharesAlongEachAxis) {
     const Floats shares = {0.09003057f, 0.24472848f, 0.66524094f};
     const Tensor v = vec(12, 3);
-    expectNear((OneLayer{0x5508, {}, v, v, {256}})({1, 2, 3}), shares);
-    expectNear((OneLayer{0x5508, {}, v, v, {256}})({-1000, -1000, -1000}), Floats(3, 1.f / 3));
+    expectNear((OneLayer{LAYER_SOFTMAX, {}, v, v, {256}})({1, 2, 3}), shares);
+    expectNear((OneLayer{LAYER_SOFTMAX, {}, v, v, {256}})({-1000, -1000, -1000}), Floats(3, 1.f / 3));
 
     struct {
         Tensor tensor;
@@ -410,10 +417,10 @@ TEST(Softmax, SharesAlongEachAxis) {
             x[i] = float(i / c.stride % 3);
             expected[i] = shares[i / c.stride % 3];
         }
-        expectNear((OneLayer{0x5508, {}, c.tensor, c.tensor, {float(c.axis)}})(x), expected);
+        expectNear((OneLayer{LAYER_SOFTMAX, {}, c.tensor, c.tensor, {float(c.axis)}})(x), expected);
     }
     const Tensor m = matrix(12, 1, 3);
-    EXPECT_EQ((OneLayer{0x5508, {}, m, m, {768}})({1, 2, 3}), (Floats{1, 2, 3}));  // no such axis
+    EXPECT_EQ((OneLayer{LAYER_SOFTMAX, {}, m, m, {768}})({1, 2, 3}), (Floats{1, 2, 3}));  // no such axis
 }
 
 TEST(Lrn, DividesByTheSquaresAround) {
@@ -439,25 +446,26 @@ TEST(Lrn, DividesByTheSquaresAround) {
                         const double scale = alpha / (region ? n * n : n);
                         expected[(c * 3 + y) * 5 + column] *= float(std::pow(1 + scale * sum, -beta));
                     }
-            const OneLayer lrn{0x5505, {float(n), alpha, beta, float(region)}, t, t};
+            const OneLayer lrn{LAYER_LRN, {float(n), alpha, beta, float(region)}, t, t};
             for (const int threads : kThreads) expectNear(lrn(x, threads), expected);
         }
     Floats result;
-    EXPECT_EQ((OneLayer{0x5505, {0, 1, 1, 0}, t, t}).run(x, &result), 322u);
+    EXPECT_EQ((OneLayer{LAYER_LRN, {0, 1, 1, 0}, t, t}).run(x, &result), 322u);
 }
 
 TEST(Normalize, GivesTheMapALength) {
     // Places hold 3 and 4, or 6 and 8.
     const Tensor in = map(12, 2, 1, 2), out = map(13, 2, 1, 2);
     const Floats x = {3, 6, 4, 8};
-    expectNear((OneLayer{0x5512, {0, 1, 1, 0}, in, out, {}, 170, {10}})(x), {6, 6, 8, 8});
-    expectNear((OneLayer{0x5512, {0, 1, 0, 0}, in, out, {}, 170, {10, 20}})(x), {6, 6, 16, 16});
+    expectNear((OneLayer{LAYER_NORMALIZE, {0, 1, 1, 0}, in, out, {}, 170, {10}})(x), {6, 6, 8, 8});
+    expectNear((OneLayer{LAYER_NORMALIZE, {0, 1, 0, 0}, in, out, {}, 170, {10, 20}})(x), {6, 6, 16, 16});
     const float a = std::sqrt(45.f), b = std::sqrt(80.f), all = std::sqrt(125.f);
-    expectNear((OneLayer{0x5512, {1, 0, 0, 0}, in, out, {}, 170, {1, 2}})(x), {3 / a, 6 / a, 8 / b, 16 / b});
-    expectNear((OneLayer{0x5512, {1, 1, 0, 0}, in, out, {}, 170, {1, 2}})(x), {3 / all, 6 / all, 8 / all, 16 / all});
+    expectNear((OneLayer{LAYER_NORMALIZE, {1, 0, 0, 0}, in, out, {}, 170, {1, 2}})(x), {3 / a, 6 / a, 8 / b, 16 / b});
+    expectNear((OneLayer{LAYER_NORMALIZE, {1, 1, 0, 0}, in, out, {}, 170, {1, 2}})(x),
+               {3 / all, 6 / all, 8 / all, 16 / all});
     Floats result;
-    EXPECT_EQ((OneLayer{0x5512, {0, 0, 1, 0}, in, out, {}, 170, {1}}).run(x, &result), 0x334u);
-    EXPECT_EQ((OneLayer{0x5512, {1, 1, 0, 0}, in, out, {}, 170, {1}}).run(x, &result), 0x334u);
+    EXPECT_EQ((OneLayer{LAYER_NORMALIZE, {0, 0, 1, 0}, in, out, {}, 170, {1}}).run(x, &result), 0x334u);
+    EXPECT_EQ((OneLayer{LAYER_NORMALIZE, {1, 1, 0, 0}, in, out, {}, 170, {1}}).run(x, &result), 0x334u);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "nn/layer_codes.h"
 #include "nn/optional/net_lists.h"
 
 using Floats = std::vector<float>;
@@ -54,7 +55,7 @@ public:
     // Adds an input that takes planes of floats as they are.
     Tensor input(const char* name, Tensor tensor) {
         inputs.push_back({name, tensor});
-        code(0x550A);
+        code(LAYER_INPUT_IMAGE);
         descriptor(tensor, 0x877000);
         return tensor;
     }
@@ -92,7 +93,8 @@ public:
 
     // Combines tensors: product, sum or maximum, as the CPU counts them.
     Network& eltwise(int operation, const std::vector<Tensor>& from, const Tensor& to, const Floats& factors = {}) {
-        code(0x5503).add({float(forGpu ? operation == 0 ? 2 : operation == 1 ? 0 : 4 : operation), float(from.size())});
+        const int onGpu = operation == 0 ? 2 : operation == 1 ? 0 : 4;
+        code(LAYER_ELTWISE).add({float(forGpu ? onGpu : operation), float(from.size())});
         for (const Tensor& tensor : from) in(tensor);
         out(to);
         return forGpu || operation == 1 ? counted(factors) : *this;
@@ -188,7 +190,7 @@ private:
 inline void addCopy(Network& net, const Tensor& in, const Tensor& out) {
     Floats kernel(in.channels * in.channels * 9, 0.f);
     for (int c = 0; c < in.channels; ++c) kernel[(c * in.channels + c) * 9 + 4] = 1.f;
-    net.code(0x5501).add({3, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0, 1, 0, 0}).in(in).out(out);
+    net.code(LAYER_CONVOLUTION).add({3, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0, 1, 0, 0}).in(in).out(out);
     net.weightMatrix(kernel).counted(Floats(in.channels, 0.f));
 }
 
@@ -201,45 +203,55 @@ inline void addEveryLayer(Network& net) {
 
     const Tensor a = next(4, 8, 8), b = next(4, 8, 8), sum = next(4, 8, 8), pooled = next(4, 8, 8);
     addCopy(net, x, a);
-    net.code(0x5507).add({0, 1}).in(a).out(a).weights({0});
+    net.code(LAYER_RELU).add({0, 1}).in(a).out(a).weights({0});
     addCopy(net, a, b);
-    net.code(0x5503).add({1, 2}).in(b).in(x).out(sum).counted({3, 2});
-    net.code(0x5506).add({1, 1, 3, 3, 0, 1, 1, 1, 1, 1, 1, 0}).in(sum).out(pooled);
-    net.code(0x5509).add({2, 2, 2, 2, 1, 1, 0, 4, 0, 0, 0, 0, 0}).in(pooled).out(result(next(4, 16, 16)));
+    net.code(LAYER_ELTWISE).add({1, 2}).in(b).in(x).out(sum).counted({3, 2});
+    net.code(LAYER_POOLING).add({1, 1, 3, 3, 0, 1, 1, 1, 1, 1, 1, 0}).in(sum).out(pooled);
+    net.code(LAYER_DECONVOLUTION).add({2, 2, 2, 2, 1, 1, 0, 4, 0, 0, 0, 0, 0}).in(pooled).out(result(next(4, 16, 16)));
     net.weightMatrix(Floats(16, 1.f));
 
     // In place.
-    net.code(0x5500).in(b).out(b).counted(Floats(4, 1.f)).counted(Floats(4, 0.f));
-    net.code(0x5502).add({0.5f}).in(b).out(b);
-    net.code(0x5505).add({3, 1, 0.75f, 0}).in(b).out(b);
-    net.code(0x5505).add({3, 1, 0.75f, 1}).in(b).out(b);
-    net.code(0x550C).add({1}).in(b).out(b).counted(Floats(4, 2.f)).counted(Floats(4, 1.f));
-    net.code(0x550E).in(b).out(b);
-    net.code(0x5508).in(b).out(b).add({768});
+    net.code(LAYER_BATCH_NORM).in(b).out(b).counted(Floats(4, 1.f)).counted(Floats(4, 0.f));
+    net.code(LAYER_DROPOUT).add({0.5f}).in(b).out(b);
+    net.code(LAYER_LRN).add({3, 1, 0.75f, 0}).in(b).out(b);
+    net.code(LAYER_LRN).add({3, 1, 0.75f, 1}).in(b).out(b);
+    net.code(LAYER_SCALE).add({1}).in(b).out(b).counted(Floats(4, 2.f)).counted(Floats(4, 1.f));
+    net.code(LAYER_SIGMOID).in(b).out(b);
+    net.code(LAYER_SOFTMAX).in(b).out(b).add({768});
 
     // Movers.
     const Tensor left = next(4, 8, 3), right = next(4, 8, 5), joined = next(4, 8, 8), turned = next(8, 8, 4);
     const Tensor dealt = next(4, 8, 8), large = next(4, 16, 16), resized = next(4, 5, 6), shaped = next(8, 8, 4);
-    net.code(0x5511).in(b).add({2}).out(left).out(right).add({770});
-    net.code(0x550B).add({2}).in(left).in(right).out(joined).add({770});
-    net.code(0x551A).add({3}).in(joined).out(turned);
-    net.code(0x5518).add({2}).in(joined).out(dealt);
-    net.code(0x5510).add({2, 1}).in(dealt).out(large).counted({0.5f});
-    net.code(0x551B).add({1}).in(large).out(resized);
-    net.code(0x5515).in(turned).out(shaped);
+    net.code(LAYER_SLICE).in(b).add({2}).out(left).out(right).add({770});
+    net.code(LAYER_CONCAT).add({2}).in(left).in(right).out(joined).add({770});
+    net.code(LAYER_PERMUTE).add({3}).in(joined).out(turned);
+    net.code(LAYER_SHUFFLE_CHANNEL).add({2}).in(joined).out(dealt);
+    net.code(LAYER_UPSAMPLE).add({2, 1}).in(dealt).out(large).counted({0.5f});
+    net.code(LAYER_RESIZE_BILINEAR).add({1}).in(large).out(resized);
+    net.code(LAYER_RESHAPE).in(turned).out(shaped);
     const Tensor flat = vec(number++, 256), dense = vec(number++, 6);
-    net.code(0x5513).add({0, 2}).in(shaped).out(flat);
-    net.code(0x5504).add({1}).in(flat).out(result(dense)).weightMatrix(Floats(6 * 256, 0.01f)).counted(Floats(6, 1.f));
-    net.code(0x5512).add({0, 1, 1, 0.1f}).in(resized).out(result(next(4, 5, 6))).counted({1});
+    net.code(LAYER_FLATTEN).add({0, 2}).in(shaped).out(flat);
+    net.code(LAYER_FULLY_CONNECTED)
+        .add({1})
+        .in(flat)
+        .out(result(dense))
+        .weightMatrix(Floats(6 * 256, 0.01f))
+        .counted(Floats(6, 1.f));
+    net.code(LAYER_NORMALIZE).add({0, 1, 1, 0.1f}).in(resized).out(result(next(4, 5, 6))).counted({1});
 
     // Boxes.
     const Tensor priors = map(number++, 1, 2, 1024), found = matrix(number++, 2, 6), regions = matrix(number++, 2, 4);
-    net.code(0x5517).add({1, 1, 1, 1, 1, 0.1f, 0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f, 2}).in(x).in(x);
+    net.code(LAYER_PRIOR_BOX).add({1, 1, 1, 1, 1, 0.1f, 0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f, 2}).in(x).in(x);
     net.out(priors).counted({3}).counted({5}).counted({2});
-    net.code(0x5514).add({1, 9, 0.5f, 5, 2, 0.1f, 3}).in(priors).in(joined).in(priors).out(result(found));
+    net.code(LAYER_DETECTION_OUTPUT)
+        .add({1, 9, 0.5f, 5, 2, 0.1f, 3})
+        .in(priors)
+        .in(joined)
+        .in(priors)
+        .out(result(found));
     const Tensor scores = next(2, 8, 8);
-    net.code(0x5511).in(joined).add({2}).out(scores).out(next(2, 8, 8)).add({768});
-    net.code(0x551C).add({1, 4, 0, 2, 0.5f, 1, 1, 1, 3}).in(scores).in(joined).in(flat).out(regions);
+    net.code(LAYER_SLICE).in(joined).add({2}).out(scores).out(next(2, 8, 8)).add({768});
+    net.code(LAYER_PROPOSAL).add({1, 4, 0, 2, 0.5f, 1, 1, 1, 3}).in(scores).in(joined).in(flat).out(regions);
     net.counted({1}).counted({1});
-    net.code(0x550D).add({1, 1, 2}).in(x).in(regions).out(result(next(4, 2, 2)));
+    net.code(LAYER_ROI_POOL).add({1, 1, 2}).in(x).in(regions).out(result(next(4, 2, 2)));
 }

@@ -73,10 +73,10 @@ TEST(Network, DescriptionsThatLieAreRefused) {
                  {"a layer more than there is", 6, 10, 0x1004},
                  {"a layer less", 6, 8, 0x1004},
                  {"a layer that nobody knows", 7, 0x550F, 0x1004},
-                 {"a parameter that looks like a layer", 27, 0x5510, 0x1004},
+                 {"a parameter that looks like a layer", 27, LAYER_UPSAMPLE, 0x1004},
                  {"an input that is not a number", 10, std::nanf(""), 0x1004},
                  {"a tensor of more than 2 GB", 10, 1e9f, 0x1004},
-                 {"a first layer that reads", 7, 0x550E, 0x1004},
+                 {"a first layer that reads", 7, LAYER_SIGMOID, 0x1004},
                  {"a reader with another size than its writer", 32, 5, 0x1004},
                  {"a tensor that nobody writes", 30, float(0x88000 + 99), 0x1004}};
     for (const auto& c : cases) {
@@ -94,7 +94,7 @@ TEST(Network, DescriptionsThatLieAreRefused) {
     EXPECT_EQ(two.build(), 0x1004u);
 
     Network headless;
-    headless.code(0x5500).in(map(12, 1, 1, 1)).out(map(12, 1, 1, 1)).counted({1}).counted({1});
+    headless.code(LAYER_BATCH_NORM).in(map(12, 1, 1, 1)).out(map(12, 1, 1, 1)).counted({1}).counted({1});
     EXPECT_EQ(headless.build(), 0x1005u);
 }
 
@@ -175,8 +175,8 @@ TEST(Network, TensorsShareBuffers) {
     Network chain;
     const Tensor x = chain.input("x", map(12, 2, 6, 6)), a = map(13, 2, 6, 6);
     addCopy(chain, x, a);
-    chain.code(0x5507).add({0, 1}).in(a).out(a).weights({0});
-    chain.code(0x5506).add({2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0}).in(a).out(result(map(14, 2, 3, 3)));
+    chain.code(LAYER_RELU).add({0, 1}).in(a).out(a).weights({0});
+    chain.code(LAYER_POOLING).add({2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0}).in(a).out(result(map(14, 2, 3, 3)));
     ASSERT_EQ(chain.build(), 0u);
     EXPECT_EQ(chain.net->pstPond.size(), 2u);  // the pooled map lies where the input was
 
@@ -187,7 +187,7 @@ TEST(Network, TensorsShareBuffers) {
     addCopy(shortcut, map(13, 1, 4, 4), map(14, 1, 4, 4));
     addCopy(shortcut, map(14, 1, 4, 4), map(15, 1, 4, 4));
     addCopy(shortcut, map(15, 1, 4, 4), map(16, 1, 4, 4));
-    shortcut.code(0x5503).add({1, 2}).in(map(16, 1, 4, 4)).in(y).out(result(map(17, 1, 4, 4))).counted({3, 1});
+    shortcut.code(LAYER_ELTWISE).add({1, 2}).in(map(16, 1, 4, 4)).in(y).out(result(map(17, 1, 4, 4))).counted({3, 1});
     const Floats image = wholeNumbers(16, 1);
     Floats sum = image;
     for (float& value : sum) value *= 4;
@@ -204,7 +204,7 @@ TEST(Network, OutputsMayBeLargerOrTurned) {
         const Tensor x = net.input("x", from);
         Tensor out = from;
         out.number = 13;
-        net.code(0x5515).in(x).out(result(out));
+        net.code(LAYER_RESHAPE).in(x).out(result(out));
         Floats image(from.size());
         for (size_t i = 0; i < image.size(); ++i) image[i] = float(i + 1);
         EXPECT_EQ(net.build(), 0u);
@@ -227,20 +227,20 @@ TEST(Network, ThreadsDontShowInAnyLayer) {
         Tensor out;
         Floats counted, plain;
     } layers[] = {
-        {0x5500, {}, x, Floats(9, 2.f), {}},
-        {0x5502, {0.3f}, x, {}, {}},
-        {0x5505, {5, 1, 0.75f, 0}, x, {}, {}},
-        {0x5505, {3, 1, 0.75f, 1}, x, {}, {}},
-        {0x5506, {1, 1, 3, 3, 0, 1, 1, 1, 1, 1, 1, 1}, y, {}, {}},
-        {0x5506, {1, 1, 3, 3, 1, 0, 0, 0, 0, 0, 0, 1}, map(13, 9, 1, 1), {}, {}},
-        {0x5507, {1, 1}, x, {}, {0.3f}},
-        {0x550C, {0}, x, Floats(9, 0.3f), {}},
-        {0x550E, {}, x, {}, {}},
-        {0x5510, {2, 1}, map(13, 9, 134, 150), {0.3f}, {}},
-        {0x5512, {0, 1, 1, 0}, y, {0.3f}, {}},
-        {0x5512, {1, 0, 1, 0}, y, {0.3f}, {}},
-        {0x551A, {3}, map(13, 67, 75, 9), {}, {}},
-        {0x551B, {0}, map(13, 9, 80, 90), {}, {}},
+        {LAYER_BATCH_NORM, {}, x, Floats(9, 2.f), {}},
+        {LAYER_DROPOUT, {0.3f}, x, {}, {}},
+        {LAYER_LRN, {5, 1, 0.75f, 0}, x, {}, {}},
+        {LAYER_LRN, {3, 1, 0.75f, 1}, x, {}, {}},
+        {LAYER_POOLING, {1, 1, 3, 3, 0, 1, 1, 1, 1, 1, 1, 1}, y, {}, {}},
+        {LAYER_POOLING, {1, 1, 3, 3, 1, 0, 0, 0, 0, 0, 0, 1}, map(13, 9, 1, 1), {}, {}},
+        {LAYER_RELU, {1, 1}, x, {}, {0.3f}},
+        {LAYER_SCALE, {0}, x, Floats(9, 0.3f), {}},
+        {LAYER_SIGMOID, {}, x, {}, {}},
+        {LAYER_UPSAMPLE, {2, 1}, map(13, 9, 134, 150), {0.3f}, {}},
+        {LAYER_NORMALIZE, {0, 1, 1, 0}, y, {0.3f}, {}},
+        {LAYER_NORMALIZE, {1, 0, 1, 0}, y, {0.3f}, {}},
+        {LAYER_PERMUTE, {3}, map(13, 67, 75, 9), {}, {}},
+        {LAYER_RESIZE_BILINEAR, {0}, map(13, 9, 80, 90), {}, {}},
     };
     const Floats image = realNumbers(x.size(), 1);
     for (const auto& layer : layers) {
@@ -250,7 +250,7 @@ TEST(Network, ThreadsDontShowInAnyLayer) {
         net.words.insert(net.words.end(), layer.words.begin(), layer.words.end());
         net.in(x).out(result(layer.out));
         if (!layer.counted.empty()) net.counted(layer.counted);
-        if (layer.code == 0x5500) net.counted(Floats(9, 0.7f));
+        if (layer.code == LAYER_BATCH_NORM) net.counted(Floats(9, 0.7f));
         net.weights(layer.plain);
         ASSERT_EQ(net.run({image}, 1), 0u) << std::hex << layer.code;
         const Floats expected = net.results[0];

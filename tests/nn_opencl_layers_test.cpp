@@ -21,7 +21,7 @@ TEST_F(OpenClLayers, LayersOfOneInput) {
     const Floats six = realNumbers(6, 8), seven = realNumbers(7, 9);
     const auto pool = [&](int window, int stride, int pad, int repeats, int isMean, int height, int width) {
         const float k = float(window), s = float(stride), p = float(pad);
-        return layer(0x5506, {s, s, k, k, 0, p, p, p, p, float(repeats), p > 0 ? 1.f : 0.f, float(isMean)}, x,
+        return layer(LAYER_POOLING, {s, s, k, k, 0, p, p, p, p, float(repeats), p > 0 ? 1.f : 0.f, float(isMean)}, x,
                      map(13, 6, height, width));
     };
     struct {
@@ -29,25 +29,25 @@ TEST_F(OpenClLayers, LayersOfOneInput) {
         std::function<void(Network&)> layers;
         int framework = 170;
     } cases[] = {
-        {"batch norm", layer(0x5500, {}, x, y, {six, six}), 187},
-        {"batch norm of a vector", layer(0x5500, {}, v, w, {seven, seven}), 187},
-        {"dropout", layer(0x5502, {0.3f}, x, x)},
-        {"LRN across channels", layer(0x5505, {5, 1, 0.75f, 0}, x, x)},
-        {"LRN within", layer(0x5505, {3, 1, 0.75f, 1}, x, x)},
-        {"sigmoid", layer(0x550E, {}, x, y), 187},
-        {"sigmoid of a vector", layer(0x550E, {}, v, w), 187},
+        {"batch norm", layer(LAYER_BATCH_NORM, {}, x, y, {six, six}), 187},
+        {"batch norm of a vector", layer(LAYER_BATCH_NORM, {}, v, w, {seven, seven}), 187},
+        {"dropout", layer(LAYER_DROPOUT, {0.3f}, x, x)},
+        {"LRN across channels", layer(LAYER_LRN, {5, 1, 0.75f, 0}, x, x)},
+        {"LRN within", layer(LAYER_LRN, {3, 1, 0.75f, 1}, x, x)},
+        {"sigmoid", layer(LAYER_SIGMOID, {}, x, y), 187},
+        {"sigmoid of a vector", layer(LAYER_SIGMOID, {}, v, w), 187},
         {"pooling 2 x 2, step 2", pool(2, 2, 0, 0, 0, 3, 4)},
         {"pooling 3 x 3, step 2, mean", pool(3, 2, 0, 0, 1, 2, 3)},
         {"pooling 3 x 3, pads of zeros", pool(3, 1, 1, 0, 1, 5, 7)},
         {"pooling 3 x 3, pads repeat", pool(3, 1, 1, 1, 0, 5, 7)},
-        {"global pooling", layer(0x5506, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1}, x, map(13, 6, 1, 1))},
-        {"global pooling to a vector", layer(0x5506, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0}, x, vec(13, 6))},
-        {"flatten", layer(0x5513, {0, 2}, x, vec(13, 210))},
-        {"reshape", layer(0x5515, {}, x, map(13, 5, 14, 3))},
-        {"shuffle", layer(0x5518, {2}, x, y)},
-        {"permute 1", layer(0x551A, {1}, x, map(13, 6, 7, 5))},
-        {"permute 3", layer(0x551A, {3}, x, map(13, 5, 7, 6))},
-        {"permute 4", layer(0x551A, {4}, x, map(13, 7, 6, 5))},
+        {"global pooling", layer(LAYER_POOLING, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1}, x, map(13, 6, 1, 1))},
+        {"global pooling to a vector", layer(LAYER_POOLING, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0}, x, vec(13, 6))},
+        {"flatten", layer(LAYER_FLATTEN, {0, 2}, x, vec(13, 210))},
+        {"reshape", layer(LAYER_RESHAPE, {}, x, map(13, 5, 14, 3))},
+        {"shuffle", layer(LAYER_SHUFFLE_CHANNEL, {2}, x, y)},
+        {"permute 1", layer(LAYER_PERMUTE, {1}, x, map(13, 6, 7, 5))},
+        {"permute 3", layer(LAYER_PERMUTE, {3}, x, map(13, 5, 7, 6))},
+        {"permute 4", layer(LAYER_PERMUTE, {4}, x, map(13, 7, 6, 5))},
     };
     for (const auto& c : cases) expectSameOnBoth(c.layers, c.what, c.framework);
 }
@@ -59,7 +59,7 @@ TEST_F(OpenClLayers, ScaleAndSoftmax) {
         expectSameOnBoth(
             [&](Network& net) {
                 addCopy(net, net.input("x", x), map(13, 6, 5, 7));
-                net.code(0x550C).add({float(bias)}).in(map(13, 6, 5, 7)).out(result(map(13, 6, 5, 7)));
+                net.code(LAYER_SCALE).add({float(bias)}).in(map(13, 6, 5, 7)).out(result(map(13, 6, 5, 7)));
                 net.counted(realNumbers(6, 1));
                 if (bias) net.counted(realNumbers(6, 2));
             },
@@ -69,7 +69,7 @@ TEST_F(OpenClLayers, ScaleAndSoftmax) {
         expectSameOnBoth(
             [&](Network& net) {
                 addCopy(net, net.input("x", x), map(13, 6, 5, 7));
-                net.code(0x5508).in(map(13, 6, 5, 7)).out(result(map(13, 6, 5, 7)));
+                net.code(LAYER_SOFTMAX).in(map(13, 6, 5, 7)).out(result(map(13, 6, 5, 7)));
                 net.add({float(net.forGpu || axis == 0x300 ? axis : axis ^ 3)});
             },
             "softmax " + std::to_string(axis));
@@ -79,7 +79,7 @@ TEST_F(OpenClLayers, SliceAndFullyConnected) {
     const auto slice = [](int axis, const Tensor& a, const Tensor& b, const Tensor& c) {
         return [=](Network& net) {
             const Tensor x = net.input("x", map(12, 6, 5, 7));
-            net.code(0x5511).in(x).add({3}).out(result(a)).out(result(b)).out(result(c)).add({float(axis)});
+            net.code(LAYER_SLICE).in(x).add({3}).out(result(a)).out(result(b)).out(result(c)).add({float(axis)});
         };
     };
     expectSameOnBoth(slice(0x300, map(13, 1, 5, 7), map(14, 2, 5, 7), map(15, 3, 5, 7)), "channels");
@@ -89,7 +89,7 @@ TEST_F(OpenClLayers, SliceAndFullyConnected) {
         expectSameOnBoth(
             [&](Network& net) {
                 net.input("x", x);
-                net.code(0x5504).add({1}).in(x).out(result(vec(13, 6)));
+                net.code(LAYER_FULLY_CONNECTED).add({1}).in(x).out(result(vec(13, 6)));
                 net.weightMatrix(realNumbers(6 * 210, 3)).counted(realNumbers(6, 4));
             },
             "fully connected");
@@ -100,9 +100,12 @@ TEST_F(OpenClLayers, Boxes) {
         [](Network& net) {
             const Tensor x = net.input("x", map(12, 4, 4, 4)), scores = net.input("scores", map(13, 1, 1, 128));
             const Tensor offsets = net.input("offsets", map(14, 1, 1, 256)), priors = map(15, 1, 2, 256);
-            net.code(0x5517).add({1, 1, 1, 1, 1, 0.1f, 0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f, 2}).in(x).in(x);
+            net.code(LAYER_PRIOR_BOX)
+                .add({1, 1, 1, 1, 1, 0.1f, 0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f, 2})
+                .in(x)
+                .in(x);
             net.out(result(priors)).counted({1}).counted({2}).counted({2});
-            net.code(0x5514).add({2, 0, 0.5f, 20, 9, 0.3f, 3}).in(offsets).in(scores).in(priors);
+            net.code(LAYER_DETECTION_OUTPUT).add({2, 0, 0.5f, 20, 9, 0.3f, 3}).in(offsets).in(scores).in(priors);
             net.out(result(matrix(16, 9, 6)));
         },
         "priors and detection output");
@@ -119,12 +122,18 @@ struct ByHand {
 
 TEST_F(OpenClLayers, KindsThatOnlyTheGpuHas) {
     const ByHand cases[] = {
-        {"clamp", 0x5503, {6, 1}, vec(12, 4), vec(13, 4), {{2, 3}}, {2, 2, 3, 3}},
-        {"scale and add", 0x5503, {7, 1}, map(12, 2, 1, 2), map(13, 2, 1, 2), {{2, 3}, {10, 20}}, {12, 14, 29, 32}},
-        {"instance norm", 0x5520, {}, map(12, 2, 1, 2), map(13, 2, 1, 2), {{5, 0}, {2, 1}}, {3, 7, -1, 1}},
-        {"depth to space", 0x5521, {1}, map(12, 4, 1, 1), map(13, 1, 2, 2), {}, {1, 2, 3, 4}},
-        {"space to depth", 0x5521, {0}, map(12, 1, 2, 2), map(13, 4, 1, 1), {}, {1, 2, 3, 4}},
-        {"tanh", 0x5522, {}, vec(12, 4), vec(13, 4), {}, {0.761594f, 0.964028f, 0.995055f, 0.999329f}},
+        {"clamp", LAYER_ELTWISE, {6, 1}, vec(12, 4), vec(13, 4), {{2, 3}}, {2, 2, 3, 3}},
+        {"scale and add",
+         LAYER_ELTWISE,
+         {7, 1},
+         map(12, 2, 1, 2),
+         map(13, 2, 1, 2),
+         {{2, 3}, {10, 20}},
+         {12, 14, 29, 32}},
+        {"instance norm", LAYER_INSTANCE_NORM, {}, map(12, 2, 1, 2), map(13, 2, 1, 2), {{5, 0}, {2, 1}}, {3, 7, -1, 1}},
+        {"depth to space", LAYER_DEPTH_SPACE, {1}, map(12, 4, 1, 1), map(13, 1, 2, 2), {}, {1, 2, 3, 4}},
+        {"space to depth", LAYER_DEPTH_SPACE, {0}, map(12, 1, 2, 2), map(13, 4, 1, 1), {}, {1, 2, 3, 4}},
+        {"tanh", LAYER_TANH, {}, vec(12, 4), vec(13, 4), {}, {0.761594f, 0.964028f, 0.995055f, 0.999329f}},
     };
     for (const ByHand& c : cases) {
         ClNetwork net;
@@ -135,7 +144,7 @@ TEST_F(OpenClLayers, KindsThatOnlyTheGpuHas) {
 
     ClNetwork mix;  // a matrix at every place
     const Tensor two = mix.input("x", map(12, 2, 1, 2));
-    mix.code(0x5504).add({1}).in(two).out(result(map(13, 1, 1, 2)));
+    mix.code(LAYER_FULLY_CONNECTED).add({1}).in(two).out(result(map(13, 1, 1, 2)));
     mix.weightMatrix({10, 1}).counted({100});
     ASSERT_EQ(mix.run({{1, 2, 3, 4}}), 0u);
     EXPECT_EQ(mix.results[0], (Floats{113, 124}));
@@ -177,13 +186,13 @@ TEST_F(OpenClLayers, StackedChannelsAreDealtOut) {
             const auto first = image.begin() + i * kChannels * kPlane;
             images.emplace_back(first, first + kChannels * kPlane);
         }
-        net.code(0x551D).add({0, kMaps});
+        net.code(LAYER_STACK).add({0, kMaps});
         for (int i = 0; i < kMaps; ++i) net.in(map(12 + i, kChannels, 3, 5));
         net.out(c.stacked).add({kChannels});
-        net.code(0x551E).add({0, 0, 0, 0, 0, 0}).in(c.stacked).add({kChannels}).out(c.transposed).add({kMaps});
+        net.code(LAYER_TRANSPOSE).add({0, 0, 0, 0, 0, 0}).in(c.stacked).add({kChannels}).out(c.transposed).add({kMaps});
         Tensor all = c.transposed;
         all.channels = kAll;
-        net.code(0x5515).in(all).out(result(c.out));
+        net.code(LAYER_RESHAPE).in(all).out(result(c.out));
         // Stack and transpose write their channels as a product, of which a tensor here has one part.
         for (Network::Named& output : net.outputs) output.tensor.channels = output.tensor.dims == 1 ? 1 : kAll;
         launches = 0;
@@ -207,7 +216,7 @@ TEST_F(OpenClLayers, UnpoolingPutsValuesInTheirPlaces) {
             }
     ClNetwork net;
     const Tensor a = net.input("values", small), b = net.input("places", map(13, kChannels, 3, 4));
-    net.code(0x5519).add({2, 2, 2, 2, 0, 0}).in(a).in(b).out(result(map(14, kChannels, kHeight, kWidth)));
+    net.code(LAYER_UNPOOLING).add({2, 2, 2, 2, 0, 0}).in(a).in(b).out(result(map(14, kChannels, kHeight, kWidth)));
     ASSERT_EQ(net.run({values, places}), 0u);
     EXPECT_EQ(net.results[0], expected);
 }
@@ -244,7 +253,8 @@ TEST_F(OpenClLayers, PoolingBehindMirroredBorders) {
         ClNetwork net;
         const float s = float(c.stride), w = float(c.window);
         const Tensor x = net.input("x", map(12, kChannels, c.height, kWidth));
-        net.code(0x5506).add({s, s, w, w, 0, float(c.top), float(c.bottom), float(c.left), float(c.right), 2, 1});
+        net.code(LAYER_POOLING)
+            .add({s, s, w, w, 0, float(c.top), float(c.bottom), float(c.left), float(c.right), 2, 1});
         net.add({float(c.isMean)}).in(x).out(result(map(13, kChannels, height, width)));
         ASSERT_EQ(net.run({image}), 0u);
         for (size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(net.results[0][i], expected[i], 1e-5) << c.window << i;
@@ -261,7 +271,7 @@ TEST_F(OpenClLayers, IntegralSumsEachChannel) {
     }
     ClNetwork net;
     const Tensor x = net.input("x", map(12, kChannels, 3, 7));
-    net.code(0x5516).add({1}).in(x).out(result(vec(13, 2 * kChannels)));
+    net.code(LAYER_INTEGRAL).add({1}).in(x).out(result(vec(13, 2 * kChannels)));
     ASSERT_EQ(net.run({image}), 0u);
     EXPECT_EQ(net.results[0], expected);
 }
@@ -277,7 +287,7 @@ TEST_F(OpenClLayers, ImagesOfFloats) {
         ClNetwork net;
         net.pixelFormat = c.format;
         const Tensor x = net.input("x", map(12, 3, 2, 3));
-        net.code(0x5515).in(x).out(result(map(13, 3, 2, 3)));
+        net.code(LAYER_RESHAPE).in(x).out(result(map(13, 3, 2, 3)));
         ASSERT_EQ(net.run({image}), 0u);
         EXPECT_EQ(net.results[0], c.planes);
     }

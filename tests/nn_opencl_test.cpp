@@ -21,13 +21,17 @@ void addConvolution(Network& net, const ConvolutionCase& c, int reluKind) {
     const Tensor x = net.input("x", map(12, c.inputs, H, W));
     const Tensor y = map(13, c.outputs, size(H, 2 * top, c.height), size(W, 2 * left, c.width));
     const float s = float(c.stride), d = float(c.dilation), t = float(top), l = float(left);
-    net.code(0x5501).add({float(c.height), float(c.width), s, s, d, d, 1, float(c.groups), t, t, l, l, 0});
+    net.code(LAYER_CONVOLUTION).add({float(c.height), float(c.width), s, s, d, d, 1, float(c.groups), t, t, l, l, 0});
     net.add({top + left > 0 ? 1.f : 0.f, 2, 0}).in(x).out(reluKind < 0 ? result(y) : y);
     net.weightMatrix(realNumbers(c.height * c.width * c.inputs / c.groups * c.outputs, 3));
     net.counted(realNumbers(c.outputs, 4));
     if (reluKind < 0) return;
     const int slopes = reluKind == 2 ? c.outputs : 1;
-    net.code(0x5507).add({float(reluKind), float(slopes)}).in(y).out(result(y)).weights(realNumbers(slopes, 5, 0, 1));
+    net.code(LAYER_RELU)
+        .add({float(reluKind), float(slopes)})
+        .in(y)
+        .out(result(y))
+        .weights(realNumbers(slopes, 5, 0, 1));
 }
 
 TEST_F(OpenClLayers, EveryConvolution) {
@@ -90,7 +94,9 @@ TEST_F(OpenClLayers, Deconvolutions) {
                     const int H = 5, W = 7, less = c.size - 2 * c.pad;
                     const float k = float(c.size), s = float(c.stride), p = float(c.pad);
                     const Tensor x = net.input("x", map(12, c.inputs, H, W));
-                    net.code(0x5509).add({k, k, s, s, 1, 1, 1, float(c.groups), p, p, p, p, p > 0 ? 1.f : 0.f}).in(x);
+                    net.code(LAYER_DECONVOLUTION)
+                        .add({k, k, s, s, 1, 1, 1, float(c.groups), p, p, p, p, p > 0 ? 1.f : 0.f})
+                        .in(x);
                     net.out(result(map(13, c.outputs, (H - 1) * c.stride + less, (W - 1) * c.stride + less)));
                     net.weightMatrix(realNumbers(c.size * c.size * c.inputs / c.groups * c.outputs, 3));
                     net.counted(realNumbers(c.outputs, 4));
@@ -103,7 +109,7 @@ TEST_F(OpenClLayers, KernelAsLargeAsThePlane) {
         expectSameOnBoth(
             [&](Network& net) {
                 const Tensor x = net.input("x", map(12, 6, 5, 7));
-                net.code(0x5501).add({5, 7, 1, 1, 1, 1, 1, 6, 0, 0, 0, 0, 0, 0, 0, 1}).in(x);
+                net.code(LAYER_CONVOLUTION).add({5, 7, 1, 1, 1, 1, 1, 6, 0, 0, 0, 0, 0, 0, 0, 1}).in(x);
                 net.out(result(vector ? vec(13, 6) : map(13, 6, 1, 1)));
                 net.weightMatrix(realNumbers(6 * 35, 3)).counted(realNumbers(6, 4));
             },
@@ -119,7 +125,7 @@ TEST_F(OpenClLayers, Borders) {
     for (const auto& c : cases) {
         ClNetwork net;
         const Tensor x = net.input("x", map(12, 1, 1, 5));
-        net.code(0x5501).add({1, 1, 1, 1, 1, 1, 0, 1, 0, 0, 2, 1, float(c.type), 1, 9, 0}).in(x);
+        net.code(LAYER_CONVOLUTION).add({1, 1, 1, 1, 1, 1, 0, 1, 0, 0, 2, 1, float(c.type), 1, 9, 0}).in(x);
         net.out(result(map(13, 1, 1, 8))).weightMatrix({1});
         ASSERT_EQ(net.run({row}), 0u);
         EXPECT_EQ(net.results[0], c.padded) << c.type;
@@ -157,39 +163,39 @@ TEST_F(OpenClLayers, LayersBetweenConvolutions) {
         {"concat of channels",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 3, 5, 7)), b = net.input("b", map(13, 2, 5, 7));
-             net.code(0x550B).add({3}).in(a).in(b).in(a).out(result(map(14, 8, 5, 7))).add({0x300});
+             net.code(LAYER_CONCAT).add({3}).in(a).in(b).in(a).out(result(map(14, 8, 5, 7))).add({0x300});
          }},
         {"concat of rows",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 3, 5, 7)), b = net.input("b", map(13, 3, 2, 7));
-             net.code(0x550B).add({2}).in(a).in(b).out(result(map(14, 3, 7, 7))).add({0x301});
+             net.code(LAYER_CONCAT).add({2}).in(a).in(b).out(result(map(14, 3, 7, 7))).add({0x301});
          }},
         {"concat of columns",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 3, 5, 7)), b = net.input("b", map(13, 3, 5, 1));
-             net.code(0x550B).add({4}).in(a).in(b).in(b).in(a).out(result(map(14, 3, 5, 16))).add({0x302});
+             net.code(LAYER_CONCAT).add({4}).in(a).in(b).in(b).in(a).out(result(map(14, 3, 5, 16))).add({0x302});
          }},
         {"upsample",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 3, 5, 7));
-             net.code(0x5510).add({2, 3}).in(a).out(result(map(13, 3, 10, 14))).counted({1, 2, 3});
+             net.code(LAYER_UPSAMPLE).add({2, 3}).in(a).out(result(map(13, 3, 10, 14))).counted({1, 2, 3});
          }},
         {"resize, corners on each other",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 3, 5, 7));
-             net.code(0x551B).add({1}).in(a).out(result(map(13, 3, 11, 13)));
+             net.code(LAYER_RESIZE_BILINEAR).add({1}).in(a).out(result(map(13, 3, 11, 13)));
          }},
         {"resize",
          [](Network& net) {
              const Tensor a = net.input("a", map(12, 3, 8, 12));
-             net.code(0x551B).add({0}).in(a).out(result(map(13, 3, 5, 6)));
+             net.code(LAYER_RESIZE_BILINEAR).add({0}).in(a).out(result(map(13, 3, 5, 6)));
          }},
     };
     for (const auto& c : cases) expectSameOnBoth(c.layers, c.what);
 }
 
 Tensor addRelu(Network& net, const Tensor& in, const Tensor& out) {
-    net.code(0x5507).add({0, 1}).in(in).out(out).weights({0});
+    net.code(LAYER_RELU).add({0, 1}).in(in).out(out).weights({0});
     return out;
 }
 
@@ -250,7 +256,7 @@ TEST_F(OpenCl, RunsAgainAndSharesTheDevice) {
 
     ClNetwork bad;
     bad.input("x", map(12, 4, 5, 7));
-    bad.code(0x5512);
+    bad.code(LAYER_NORMALIZE);
     EXPECT_FALSE(bad.build());
     EXPECT_TRUE(clEnvExists());
     mcDestroyNets_cl(1, other.nets);

@@ -14,18 +14,6 @@ constexpr size_t kLayerCount = 6;
 constexpr float kEndMarker = 0xAAAA;
 constexpr float kChannelAxis = 0x300;
 
-enum LayerCode {
-    kConvolution = 0x5501,
-    kEltwise = 0x5503,
-    kPooling = 0x5506,
-    kRelu = 0x5507,
-    kDeconvolution = 0x5509,
-    kInputImage = 0x550A,
-    kConcat = 0x550B,
-    kUpSample = 0x5510,
-    kResizeBilinear = 0x551B
-};
-
 }  // namespace
 
 NetWriter::NetWriter(NetForm form, const cv::Mat& weights, const std::array<float, 4>& unread)
@@ -35,7 +23,7 @@ NetWriter::NetWriter(NetForm form, const cv::Mat& weights, const std::array<floa
     blobs_.weights.reserve(given_.total() + given_.total() / 8);  // what isn't used of it costs nothing
 }
 
-void NetWriter::layer(int code, std::initializer_list<float> words) {
+void NetWriter::layer(McnnLayerCode code, std::initializer_list<float> words) {
     ++blobs_.description[kLayerCount];
     blobs_.description.push_back(float(code));
     blobs_.description.insert(blobs_.description.end(), words);
@@ -73,7 +61,7 @@ void NetWriter::weightsAndBias(int weights, int biases) {
 }
 
 NetMap NetWriter::input(const char* name, int channels, int side) {
-    layer(kInputImage, {});
+    layer(LAYER_INPUT_IMAGE, {});
     const NetMap map = write(channels, side, side);
     float& id = blobs_.description[map.idWord];
     id += kNetInput;
@@ -83,21 +71,21 @@ NetMap NetWriter::input(const char* name, int channels, int side) {
 
 NetMap NetWriter::convolve(const NetMap& in, int kernel, int channels, int stride, int groups) {
     const float k = float(kernel), s = float(stride), pad = float(kernel / 2);
-    layer(kConvolution, {k, k, s, s, 1, 1, 1, float(groups), pad, pad, pad, pad, 0, pad > 0 ? 1.f : 0.f, 0, 0});
+    layer(LAYER_CONVOLUTION, {k, k, s, s, 1, 1, 1, float(groups), pad, pad, pad, pad, 0, pad > 0 ? 1.f : 0.f, 0, 0});
     read(in);
     weightsAndBias(kernel * kernel * in.channels / groups * channels, channels);
     return write(channels, (in.height - 1) / stride + 1, (in.width - 1) / stride + 1);
 }
 
 NetMap NetWriter::deconvolve(const NetMap& in, int channels) {
-    layer(kDeconvolution, {2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0, 0});
+    layer(LAYER_DECONVOLUTION, {2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0, 0});
     read(in);
     weightsAndBias(4 * in.channels * channels, channels);
     return write(channels, 2 * in.height, 2 * in.width);
 }
 
 NetMap NetWriter::activate(const NetMap& in, int kind, const std::vector<float>& slopes) {
-    layer(kRelu, {float(kind), float(slopes.size())});
+    layer(LAYER_RELU, {float(kind), float(slopes.size())});
     read(in);
     blobs_.weights.insert(blobs_.weights.end(), slopes.begin(), slopes.end());
     return write(in.channels, in.height, in.width, form_ == NetForm::Cpu ? in.number : nextNumber_++);
@@ -110,7 +98,7 @@ NetMap NetWriter::leakyRelu(const NetMap& in, float slope) {
 }
 
 NetMap NetWriter::concat(const std::vector<NetMap>& in) {
-    layer(kConcat, {float(in.size())});
+    layer(LAYER_CONCAT, {float(in.size())});
     int channels = 0;
     for (const NetMap& map : in) {
         read(map);
@@ -122,7 +110,7 @@ NetMap NetWriter::concat(const std::vector<NetMap>& in) {
 }
 
 NetMap NetWriter::sum(const NetMap& a, const NetMap& b) {
-    layer(kEltwise, {form_ == NetForm::Cpu ? 1.f : 0.f, 2});
+    layer(LAYER_ELTWISE, {form_ == NetForm::Cpu ? 1.f : 0.f, 2});
     read(a);
     read(b);
     count(0);  // no factors
@@ -132,13 +120,13 @@ NetMap NetWriter::sum(const NetMap& a, const NetMap& b) {
 NetMap NetWriter::maxPool(const NetMap& in, int kernel, int stride) {
     // Pads that repeat the border never hold a new maximum.
     const float k = float(kernel), s = float(stride), pad = stride == 1 ? float(kernel / 2) : 0.f;
-    layer(kPooling, {s, s, k, k, 0, pad, pad, pad, pad, 1, pad > 0 ? 1.f : 0.f, 0});
+    layer(LAYER_POOLING, {s, s, k, k, 0, pad, pad, pad, pad, 1, pad > 0 ? 1.f : 0.f, 0});
     read(in);
     return write(in.channels, in.height / stride, in.width / stride);
 }
 
 NetMap NetWriter::upsample(const NetMap& in) {
-    layer(kUpSample, {2, 1});
+    layer(LAYER_UPSAMPLE, {2, 1});
     read(in);
     count(1);
     blobs_.weights.push_back(1.f);
@@ -146,7 +134,7 @@ NetMap NetWriter::upsample(const NetMap& in) {
 }
 
 NetMap NetWriter::resize(const NetMap& in, int side) {
-    layer(kResizeBilinear, {1});  // the corners of both maps lie on each other
+    layer(LAYER_RESIZE_BILINEAR, {1});  // the corners of both maps lie on each other
     read(in);
     return write(in.channels, side, side);
 }

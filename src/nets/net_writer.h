@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "nn/layer_codes.h"
+
 struct NetBlobs {
     std::vector<float> description;
     std::vector<float> weights;
@@ -57,7 +59,7 @@ private:
         float id;
     };
 
-    void layer(int code, std::initializer_list<float> words);
+    void layer(McnnLayerCode code, std::initializer_list<float> words);
     void read(const NetMap& map);
     NetMap write(int channels, int height, int width, int number);
     NetMap write(int channels, int height, int width) { return write(channels, height, width, nextNumber_++); }

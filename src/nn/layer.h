@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "nn/blob_reader.h"
+#include "nn/layer_codes.h"
 #include "nn/nn.h"
 #include "nn/tensor.h"
 
@@ -57,9 +58,6 @@ protected:
     void checkSameSize(const char* message) const;
     void checkInPlace(const char* message) const;
 };
-
-constexpr uint32_t kLayerCodes = 0x5500;
-constexpr uint32_t kInputImageCode = 0x550A;
 
 // What is logged when a step of building fails, with the layer's number or the status.
 struct LayerMessages {

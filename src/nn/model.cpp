@@ -80,7 +80,7 @@ int64_t mcCreateModelProto(const float* proto, int64_t protoWords, bool forGpu, 
         model.pstLayerUnitHead.push_back(std::move(layer));
     }
     if (words.position() != marker) refuse(MCNN_BAD_DESCRIPTION, "Words are left after the last layer\n");
-    if (model.pstLayerUnitHead.empty() || model.pstLayerUnitHead.front()->enLayerCode != kInputImageCode)
+    if (model.pstLayerUnitHead.empty() || model.pstLayerUnitHead.front()->enLayerCode != LAYER_INPUT_IMAGE)
         throw BadBlob{MCNN_NO_INPUT_LAYER};
     auto& layers = model.pstLayerUnitHead;
     for (size_t i = 0; i < layers.size(); ++i) layers[i]->join(layers, i);

@@ -21,7 +21,7 @@ public:
             case 1: return -float(number());
             case 2: return std::nanf("");
             case 3: return float(byte()) / 64.f;
-            case 4: return float(0x5500 + byte() % 40);
+            case 4: return float(kLayerCodes + byte() % 40);
             default: return float(byte() % 20);
         }
     }

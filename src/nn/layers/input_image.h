@@ -55,7 +55,7 @@ inline void describeInputs(int32_t count, const SuperNetInpImgInf* inputs, const
     const int32_t named = static_cast<int32_t>(model.pstNetInputImgIDMapTable.size());
     if (count != named) refuse(MCNN_BAD_DESCRIPTION, "Input Image Num Err: %d %d \n", count, named);
     for (const auto& layer : model.pstLayerUnitHead) {
-        if (layer->enLayerCode != kInputImageCode) continue;
+        if (layer->enLayerCode != LAYER_INPUT_IMAGE) continue;
         const SuperNetInpImgInf* entry = findInput(*layer, count, inputs, model);
         if (!entry) refuse(MCNN_BAD_DESCRIPTION, "No Matched Input Image ID \n");
         static_cast<InputImageRecord&>(*layer).describe(*entry);
@@ -65,7 +65,7 @@ inline void describeInputs(int32_t count, const SuperNetInpImgInf* inputs, const
 // Hands the input layers the images of a run.
 inline uint32_t bindInputs(int32_t count, const McnnNetImage* images, const McnnModel& model) {
     for (const auto& layer : model.pstLayerUnitHead) {
-        if (layer->enLayerCode != kInputImageCode) continue;
+        if (layer->enLayerCode != LAYER_INPUT_IMAGE) continue;
         const McnnNetImage* image = findInput(*layer, count, images, model);
         if (!image) {
             mcnnLog("No Matching Input Image\n");

@@ -1,0 +1,42 @@
+// The numbers by which a network's description names its layers. layer_table.cpp lists what stands behind them.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t kLayerCodes = 0x5500;  // the high byte of all of them
+
+enum McnnLayerCode : uint32_t {
+    LAYER_BATCH_NORM = 0x5500,
+    LAYER_CONVOLUTION = 0x5501,
+    LAYER_DROPOUT = 0x5502,
+    LAYER_ELTWISE = 0x5503,
+    LAYER_FULLY_CONNECTED = 0x5504,
+    LAYER_LRN = 0x5505,
+    LAYER_POOLING = 0x5506,
+    LAYER_RELU = 0x5507,
+    LAYER_SOFTMAX = 0x5508,
+    LAYER_DECONVOLUTION = 0x5509,
+    LAYER_INPUT_IMAGE = 0x550A,
+    LAYER_CONCAT = 0x550B,
+    LAYER_SCALE = 0x550C,
+    LAYER_ROI_POOL = 0x550D,
+    LAYER_SIGMOID = 0x550E,
+    LAYER_UPSAMPLE = 0x5510,
+    LAYER_SLICE = 0x5511,
+    LAYER_NORMALIZE = 0x5512,
+    LAYER_FLATTEN = 0x5513,
+    LAYER_DETECTION_OUTPUT = 0x5514,
+    LAYER_RESHAPE = 0x5515,
+    LAYER_INTEGRAL = 0x5516,
+    LAYER_PRIOR_BOX = 0x5517,
+    LAYER_SHUFFLE_CHANNEL = 0x5518,
+    LAYER_UNPOOLING = 0x5519,
+    LAYER_PERMUTE = 0x551A,
+    LAYER_RESIZE_BILINEAR = 0x551B,
+    LAYER_PROPOSAL = 0x551C,
+    LAYER_STACK = 0x551D,
+    LAYER_TRANSPOSE = 0x551E,
+    LAYER_INSTANCE_NORM = 0x5520,
+    LAYER_DEPTH_SPACE = 0x5521,
+    LAYER_TANH = 0x5522
+};
