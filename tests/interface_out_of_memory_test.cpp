@@ -61,6 +61,18 @@ TEST(OutOfMemory, EveryCallAnswersAndTheHandleGoesOn) {
     StillContext* handle = nullptr;
     ASSERT_EQ(QVX_BKIM_Init(&handle, QVX_FULL), 0u);
     ASSERT_EQ(QVX_BKIM_SetCaliData(handle, &data), 0u);
+
+    // A first portrait that fails at once: its picture comes back as it is.
+    FaceRect face = {120, 60, 200, 140};
+    int32_t upright = 1;
+    DisparityParam portrait = {0, 60, &face, &upright, 1};
+    ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_PORTRAIT), 0u);
+    allocationsLeft = 0;
+    limited = true;
+    EXPECT_EQ(QVX_BKIM_CalcDisparityData(handle, &main.desc, &aux.desc, &portrait), 4u);
+    limited = false;
+    EXPECT_EQ(QVX_BKIM_Process(handle, calibration.data(), 1, &main.desc, &render, &result.desc), 0u);
+
     ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_REFOCUS), 0u);
     EXPECT_GT(starve([&] { return QVX_BKIM_CalcDisparityData(handle, &main.desc, &aux.desc, &param); }), 0);
     DepthImage depth = {};
@@ -70,13 +82,8 @@ TEST(OutOfMemory, EveryCallAnswersAndTheHandleGoesOn) {
     EXPECT_GT(starve([&] { return QVX_BKIM_GetAlphaMatte(handle, &matte); }), 0);
 
     // A person's mask, and the light.
-    FaceRect face = {120, 60, 200, 140};
-    int32_t upright = 1;
-    param.faces = &face;
-    param.faceValues = &upright;
-    param.faceCount = 1;
     ASSERT_EQ(QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_PORTRAIT), 0u);
-    EXPECT_GT(starve([&] { return QVX_BKIM_CalcDisparityData(handle, &main.desc, &aux.desc, &param); }), 0);
+    EXPECT_GT(starve([&] { return QVX_BKIM_CalcDisparityData(handle, &main.desc, &aux.desc, &portrait); }), 0);
     EXPECT_GT(starve([&] { return QVX_BKIM_GetGDepthData(handle, &depth); }), 0);
     EXPECT_GT(starve([&] { return QVX_BKIM_GProcess(handle, &depth, &main.desc, &render, &result.desc); }), 0);
     QVX_BKIM_Uninit(&handle);

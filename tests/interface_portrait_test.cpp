@@ -147,6 +147,14 @@ TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
         EXPECT_GT(lumaAt(mask.image, (face.left + face.right) / 2, (face.top + face.bottom) / 2), 127);
 }
 
+TEST_F(Portrait, KeepsItsMaskWhenTheAppAlsoNamesPassersBy) {
+    FaceRect faces[] = {{265, 115, 375, 265}, {40, 60, 60, 85}, {580, 60, 600, 85}};  // two that the network misses
+    int32_t values[] = {1, 1, 1};
+    DisparityParam param = {0, 60, faces, values, 3};
+    ASSERT_EQ(QVX_BKIM_CalcDisparityData(camera, &photographs().main.desc, &photographs().aux.desc, &param), 0u);
+    EXPECT_TRUE(hasMask());
+}
+
 TEST_F(Portrait, LightsPeopleUpToTheRimOfAnySize) {
     for (const int cut : {0, 1, 6, 7}) {
         SCOPED_TRACE(cut);

@@ -52,7 +52,10 @@ struct StillContext {
 
     // A render-only handle keeps the map that it was given.
     void forgetCapture() {
-        if (engine->mode == QVX_FULL) engine->capture.disparity.release();
+        if (engine->mode == QVX_FULL) {
+            engine->capture.disparity.release();
+            engine->capture.disparityReady = true;  // also when the new one fails before its map is begun
+        }
         detectorResult.count = 0;
         maskReady = false;
     }
