@@ -261,9 +261,10 @@ QVX_API uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uin
 QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const ImageDesc* source,
                                    const RenderParam* param, ImageDesc* result);
 
-/* How strongly the last render blurred each pixel, at the size of its source. Fills matte when
- * it is a PIXFMT_GRAY image of that size without row padding; otherwise matte is made to describe
- * an image that belongs to the handle. That image is gone when the matte of a picture of another
+/* How strongly the last render blurred each pixel, at the size of its source, whatever was captured
+ * since; after the capture of a portrait its mask. Fills matte when it is a PIXFMT_GRAY image of that
+ * size without row padding; otherwise matte is made to describe an image that belongs to the handle,
+ * for a portrait at the size of the capture. That image is gone when the matte of a picture of another
  * size is asked for, and after QVX_BKIM_Uninit: clear matte before you use it again then.
  * QVX_BAD_ARGUMENT when nothing was blurred, a side of the picture is odd, or the picture is
  * smaller than its disparity map. */
@@ -314,7 +315,8 @@ typedef struct VideoParam {
 enum {
     QVX_VIDEO_NO_MATCH = 0x10002,    /* the cameras don't see the same: is a finger on a lens? */
     QVX_VIDEO_NO_DEPTH = 0x10007,    /* everything is equally far away, there is nothing to tell apart */
-    QVX_VIDEO_TOO_FAR = 0x10009,     /* come closer to the subject */
+    QVX_VIDEO_TOO_FAR = 0x10009,     /* come closer to the subject. Told where every frame has its second view, of
+                                        the same size and row length, and neither is YV12 */
     QVX_VIDEO_NO_DISTANCE = 0x1000A, /* for the app: call QVX_BKVD_SetDistanceParam */
     QVX_VIDEO_NO_FACE = 0x1000B      /* no depth to tell apart, and no face: turn to a person */
 };
