@@ -75,6 +75,14 @@ TEST(DepthPipeline, GivesTheSameMapOnAFreshAndOnAUsedHandle) {
     CaliRecord turned = used.engine->camera.caliRecord;
     turned.rotation[2] = 0.02f;
     check(pair, 10, &turned);
+
+    // Cameras of another shape take back the size that was asked for.
+    EXPECT_EQ(bkimEngineSetCameraSize(used.engine.get(), 1600, 900, 336, 252), unsigned(QVX_BAD_ARGUMENT));
+    Camera fresh(672, 504);
+    caliSetCalibration(&fresh.engine->camera, turned);
+    EXPECT_EQ(used.take(pair.main, pair.aux), 0u);
+    EXPECT_EQ(fresh.take(pair.main, pair.aux), 0u);
+    EXPECT_TRUE(sameMap(used.map(), fresh.map()));
 }
 
 TEST(DepthPipeline, TurnsVerticalCamerasToo) {

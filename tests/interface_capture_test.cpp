@@ -238,7 +238,7 @@ TEST_F(App, ForgetsThePhotographBeforeAFailedCapture) {
     }
 }
 
-// Sizes of 0 take the camera's sizes back.
+// Only the sizes that were told last count.
 TEST_F(App, CapturesDontDependOnEarlierSizes) {
     const auto mapAfter = [&](std::initializer_list<CameraImageInfo> all) {
         for (CameraImageInfo sizes : all) {

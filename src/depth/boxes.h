@@ -15,8 +15,7 @@ void dispRotateBoxList(FaceRect* rects, int32_t count, cv::Size size, int32_t or
 void dispRotateFacesBack(FaceRect* rects, uint32_t* codes, int32_t count, cv::Size size, int32_t angle);
 
 // Takes over the request's lists, at most 16 faces, 10 extra boxes and 5 detected subjects. A count below 1 or a
-// missing array means none. Faces may stick out of the picture. Where the detected subjects leave out a face, one of
-// them grows by that person. The lists handed out live in the engine.
+// missing array means none. Faces may stick out of the picture. The lists handed out live in the engine.
 void dispImportBoxes(RefocusEngine* engine, const ImageDesc& main, const DisparityRequest& request, BoxList* facesOut,
                      BoxList* extraOut, int32_t orientation, float scale);
 

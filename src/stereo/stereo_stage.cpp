@@ -15,12 +15,11 @@ namespace {
 bool isMap(const cv::Mat& map, int type, const cv::Mat& main) {
     return map.data && map.type() == type && map.size() == main.size();
 }
-bool isMapOrNone(const cv::Mat& map, int type, const cv::Mat& main) { return map.empty() || isMap(map, type, main); }
 
 bool fits(const StereoStageArgs& a) {
     return a.p && a.main.type() == CV_8UC1 && a.mainChroma.type() == CV_8UC2 && a.second.type() == CV_8UC1 &&
            isMap(a.dispMap, CV_8UC1, a.main) && isMap(a.confMap, CV_32SC1, a.main) &&
-           isMapOrNone(a.rawDispMap, CV_8UC1, a.main) && isMapOrNone(a.textureMap, CV_8UC1, a.main) &&
+           isMap(a.textureMap, CV_8UC1, a.main) && (a.rawDispMap.empty() || isMap(a.rawDispMap, CV_8UC1, a.main)) &&
            (a.matches || a.matchCount <= 0);
 }
 
@@ -41,19 +40,17 @@ void writeGridRow(const StereoStageArgs& a, const StereoResult& r, int row, cons
     const uint8_t* texture = r.texture[row];
     auto byteOf = [&](int16_t disparity) { return disparity > least ? bytes[disparity - least] : uint8_t(0); };
     uint8_t* disp = a.dispMap.data + first * a.dispMap.step;
+    uint8_t* textureOut = a.textureMap.data + first * a.textureMap.step;
     auto* conf = reinterpret_cast<int32_t*>(a.confMap.data + first * a.confMap.step);
     for (int x = 0; x < W; ++x) {
         const int k = toGrid[x];
         disp[x] = byteOf(checked[k]);
         conf[x] = checked[k] > least ? confidence[k] : 0;
+        textureOut[x] = texture[k];
     }
     if (!a.rawDispMap.empty()) {
         uint8_t* out = a.rawDispMap.data + first * a.rawDispMap.step;
         for (int x = 0; x < W; ++x) out[x] = byteOf(raw[toGrid[x]]);
-    }
-    if (!a.textureMap.empty()) {
-        uint8_t* out = a.textureMap.data + first * a.textureMap.step;
-        for (int x = 0; x < W; ++x) out[x] = texture[toGrid[x]];
     }
     for (const cv::Mat* map : {&a.dispMap, &a.rawDispMap, &a.confMap, &a.textureMap})
         for (int y = first + 1; y < end && !map->empty(); ++y)

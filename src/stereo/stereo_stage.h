@@ -28,10 +28,9 @@ struct StereoStageArgs {
     const ValidSpan* rowSpans = nullptr;  // H entries; stage B only
 
     // Maps of the main view's size, allocated by the caller.
-    cv::Mat dispMap;  // CV_8UC1: 0 no data, small near, 255 far; checked and cleaned
-    cv::Mat confMap;  // CV_32SC1: 0 to 16384
-    // These may be empty: then nobody asks for them.
-    cv::Mat rawDispMap;  // CV_8UC1: dispMap before the checks
+    cv::Mat dispMap;     // CV_8UC1: 0 no data, small near, 255 far; checked and cleaned
+    cv::Mat confMap;     // CV_32SC1: 0 to 16384
+    cv::Mat rawDispMap;  // CV_8UC1: dispMap before the checks; empty when nobody asks for it
     cv::Mat textureMap;  // CV_8UC1: 0 to 31
 
     int32_t numDisparitiesOut = 0;  // disparities searched: one pixel is 255 / numDisparitiesOut steps of the maps
