@@ -28,6 +28,14 @@ TEST(DepthMemory, RunningOutAnywhereIsAnswered) {
                 EXPECT_EQ(status, unsigned(QVX_NO_MEMORY)) << n << " of " << needed << " at " << orientation;
             ASSERT_TRUE(camera.engine->capture.disparityReady);
         }
+        // Where there is no memory for a flat map either, none is left behind, and no size without pixels.
+        noneLeftAfterIt = true;
+        allocationsLeft = needed / 2;
+        EXPECT_EQ(camera.take(pair.main, pair.aux, orientation), unsigned(QVX_NO_MEMORY));
+        allocationsLeft = INT64_MAX;
+        noneLeftAfterIt = false;
+        EXPECT_EQ(camera.map().total(), 0u);
+
         ASSERT_EQ(camera.take(pair.main, pair.aux, orientation), 0u);
         EXPECT_TRUE(sameMap(camera.map(), good));
     }

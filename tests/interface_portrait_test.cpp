@@ -275,11 +275,12 @@ TEST_F(Portrait, RefusesPicturesThatItCantLight) {
     ASSERT_EQ(capture(), 0u);
     const Photographs& p = photographs();
     Image small(PIXFMT_NV21, kWidth - 2, kHeight), other(PIXFMT_NV12, kWidth, kHeight),
-        colours(PIXFMT_BGR24, kWidth, kHeight);
+        colours(PIXFMT_BGR24, kWidth, kHeight), line(PIXFMT_NV21, 1, kHeight);
     ImageDesc half = p.main.desc;
     half.plane[1] = nullptr;
     EXPECT_EQ(render(p.main.desc, nullptr), 2u);
     EXPECT_EQ(render(half, &small.desc), 2u);
+    EXPECT_EQ(render(line.desc, &line.desc), 2u);
     EXPECT_EQ(render(p.colours.desc, &colours.desc), 3u);
     EXPECT_EQ(render(p.main.desc, &small.desc), 2u);
     EXPECT_EQ(render(p.main.desc, &other.desc), 2u);

@@ -1,6 +1,6 @@
-// Lets a test refuse any single allocation of the process. For one source of a test program, since it defines the
-// allocator functions: they stand before the C library's, for every library in the process. Sanitizers bring theirs;
-// CAN_REFUSE_MEMORY is not defined then.
+// Lets a test refuse any single allocation of the process, or that and all after it. For one source of a test program,
+// since it defines the allocator functions: they stand before the C library's, for every library in the process.
+// Sanitizers bring theirs; CAN_REFUSE_MEMORY is not defined then.
 #pragma once
 
 #if defined(__GLIBC__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -25,10 +25,12 @@ namespace {
 constexpr size_t kSmall = 256;                    // below this even the messages of a failure need memory
 std::atomic<int64_t> allocationsLeft{INT64_MAX};  // until one is refused; INT64_MAX: none is
 std::atomic<bool> refused{false};
+std::atomic<bool> noneLeftAfterIt{false};
 
 bool refuses(size_t size) {
     if (size < kSmall || allocationsLeft.load(std::memory_order_relaxed) == INT64_MAX) return false;
-    if (allocationsLeft.fetch_sub(1) != 1) return false;
+    const int64_t left = allocationsLeft.fetch_sub(1);
+    if (noneLeftAfterIt ? left > 1 : left != 1) return false;
     errno = ENOMEM;
     return refused = true;
 }

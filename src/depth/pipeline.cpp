@@ -236,7 +236,9 @@ void leaveFlatMap(RefocusEngine* e) {
     result.disparityReady = true;  // without a size or memory for a map, too
     if (e->workWidth < 1 || e->workHeight < 1) return;
     guarded([&]() -> uint32_t {
-        result.disparity = cv::Mat::zeros(e->workHeight, e->workWidth, CV_8UC1);
+        // Not in place: an image for which there is no memory would have a size without pixels.
+        const cv::Mat flat = cv::Mat::zeros(e->workHeight, e->workWidth, CV_8UC1);
+        result.disparity = flat;
         return QVX_OK;
     });
 }

@@ -1,4 +1,5 @@
 // The render calls, and the matte of the last render.
+#include <algorithm>
 #include <climits>
 
 #include "interface/disparity_container.h"
@@ -40,7 +41,8 @@ bool plausible(const DepthImage& depth) {
 uint32_t lightPortrait(StillContext& context, const ImageDesc& mask, const ImageDesc& source, const ImageDesc* result) {
     if (!result || !hasPlanes(mask) || !hasPlanes(source) || !hasPlanes(*result)) return QVX_BAD_ARGUMENT;
     if (!isSemiPlanar420(source.format)) return QVX_UNSUPPORTED;
-    if (result->format != source.format || result->width < source.width || result->height < source.height)
+    if (std::min(source.width, source.height) < 2 || result->format != source.format || result->width < source.width ||
+        result->height < source.height)
         return QVX_BAD_ARGUMENT;
     const uint32_t status = context.lightsPortraits ? putOnBlack(context.engine->poolWide.get(), source, mask, *result)
                                                     : uint32_t(QVX_FAILED);
