@@ -214,7 +214,8 @@ QVX_API uint32_t QVX_BKIM_GetDefaultParam(DisparityParam* param);
  * are kept all the same and captures work, at a working size derived from the picture. */
 QVX_API uint32_t QVX_BKIM_SetCameraImageInfo(StillContext* handle, CameraImageInfo* info);
 
-/* Both kinds of handle need it. After a failure the handle is not ready until good data arrives. */
+/* Both kinds of handle need it. Null pointers change nothing; after any other failure the handle is not ready
+ * until good data arrives. */
 QVX_API uint32_t QVX_BKIM_SetCaliData(StillContext* handle, CaliData* data);
 
 /* Optional. The measured distortion of each lens, 11 values: by how many percent it moves points outwards at 0, 10,
@@ -226,8 +227,8 @@ QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* m
  * unchanged, with QVX_FAILED. In QVX_EFFECT_PORTRAIT a PIXFMT_NV21 capture with 1 to 10 faces is
  * given a mask of its people in place of a disparity map:
  *   QVX_BKIM_GetGDepthData and QVX_BKIM_GetAlphaMatte hand the mask out (255 is the person),
- *   QVX_BKIM_GProcess and QVX_BKIM_Process light the people of that mask; NV21 and NV12 only, result
- *   may be larger,
+ *   QVX_BKIM_Process lights the people of that mask, QVX_BKIM_GProcess those of the mask handed in, so
+ *   fetch it anew after each capture; NV21 and NV12 only, result may be larger,
  *   QVX_BKIM_GetDisparityDataSize and QVX_BKIM_GetDisparityData answer QVX_OK and write nothing.
  * The second picture only counts where nobody is found; without one, hand in the main picture as both.
  * Other captures get a map, and renders put what is in focus on black. */
