@@ -34,9 +34,9 @@ void makePortraitMask(StillContext& context, const ImageDesc& main, const Dispar
     const PortraitFaceInfo faces = {usedFaces(param), param.faces};
     if (findPerson(context.portraitMask, main, uint32_t(param.faceValues[0]), faces, &mask) != QVX_OK) return;
     // To the network some pixel always is the likeliest person.
-    const auto& pixels = context.maskPixels;
-    const auto shown = std::count_if(pixels.begin(), pixels.end(), [](uint8_t share) { return share > 127; });
-    context.maskReady = size_t(shown) > pixels.size() / 1000;
+    uint32_t shown = 0;  // a wider sum takes four times as long
+    for (const uint8_t share : context.maskPixels) shown += share >> 7;
+    context.maskReady = shown > context.maskPixels.size() / 1000;
 }
 
 DisparityRequest requestFor(StillContext& context, const DisparityParam& param) {
