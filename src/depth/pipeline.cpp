@@ -231,9 +231,8 @@ bool fits(const ImageDesc* main, const ImageDesc* aux, const DisparityRequest* r
 // What a failed call leaves: a flat map, with which a render gives the picture back as it was.
 void leaveFlatMap(RefocusEngine* e) {
     CaptureResult& result = e->capture;
-    result.disparity.release();    // whatever happens, an earlier photograph's map is gone
-    result.faceCount = 0;          // and so are its faces; this one's may still be turned
-    result.disparityReady = true;  // without a size or memory for a map, too
+    result.disparity.release();  // whatever happens, an earlier photograph's map is gone
+    result.faceCount = 0;        // and so are its faces; this one's may still be turned
     if (e->workWidth < 1 || e->workHeight < 1) return;
     guarded([&]() -> uint32_t {
         // Not in place: an image for which there is no memory would have a size without pixels.
@@ -253,9 +252,7 @@ uint32_t dispRunPipeline(RefocusEngine* engine, const ImageDesc* main, const Ima
         if (!fits(main, aux, request)) return QVX_BAD_ARGUMENT;
         return DepthRun(engine, *main, *aux, *request).run();
     });
-    if (status == QVX_OK)
-        engine->capture.disparityReady = true;
-    else
-        leaveFlatMap(engine);
+    if (status != QVX_OK) leaveFlatMap(engine);
+    engine->capture.disparityReady = true;  // also without a size or memory for a flat map
     return status;
 }
