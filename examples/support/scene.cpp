@@ -161,11 +161,13 @@ Scene showpiece(int width, int height) {
     const cv::Scalar houses[] = {{60, 62, 78}, {74, 60, 58}, {52, 58, 70}, {78, 74, 66}, {58, 52, 64}};
     for (int i = 0; i < 7; ++i) add(R, -60 + i * 165, 150 + (i * 67) % 110, 150, 600, 9 + (i % 3), houses[i % 5], 26);
     cv::RNG random(11);
-    for (int i = 0; i < 60; ++i) {
-        const float warm = random.uniform(0.0f, 1.0f);
-        scene.lights.push_back({left + random.uniform(10, 990) * k, top + random.uniform(165, 360) * k,
-                                random.uniform(3.0f, 6.0f) * k, 12 * k,
-                                cv::Scalar(120 + 110 * (1 - warm), 200 + 40 * warm, 255)});
+    // Two strings of lamps hang across the street. As on photographs, a lamp is white and has its colour around it.
+    for (int i = -20; i < 60; ++i) {
+        const float x = i * 25.0f, y = 165 + (i & 1) * 100 + 90 * std::abs(std::sin(x * 0.0031416f));
+        const float radius = random.uniform(9.0f, 11.0f), yellow = random.uniform(105.0f, 155.0f);
+        for (float white = 0; white <= 1; white += 0.25f)
+            scene.lights.push_back({left + x * k, top + y * k, radius * k * (1 - 0.55f * white), 12 * k,
+                                    cv::Scalar(255 * white * white * white, yellow + (255 - yellow) * white, 255)});
     }
     // The pavement comes nearer row by row of its stones.
     for (int row = 0; row < 30; ++row) {
