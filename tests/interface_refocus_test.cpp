@@ -57,15 +57,17 @@ TEST(Refocus, SpotsBecomeDiscsAndLampsShine) {
     const struct {
         const char* name;
         scene::Light spot;
-        int channel;
+        int focusX, channel;
         double brightness, diameter;  // above the dark wall; of a disc as large as the brighter half
     } cases[] = {
-        {"a lamp far behind", {100, 100, 6, far, white}, 0, 46, kWidestDisc},
-        {"something gray", {100, 300, 12, far, gray}, 0, 30, kWidestDisc},
-        {"something red", {300, 300, 12, far, red}, 1, 25, kWidestDisc},
-        {"a lamp nearer the focus", {500, 100, 6, behind, white}, 0, 169, 19},
-        {"a lamp in focus", {700, 100, 6, focus, white}, 0, 215, 12},
-        {"a lamp in front", {900, 100, 6, front, white}, 0, 31, 30},  // only those behind shine
+        {"a lamp far behind", {100, 100, 6, far, white}, 650, 0, 46, kWidestDisc},
+        {"something gray", {100, 300, 12, far, gray}, 650, 0, 30, kWidestDisc},
+        {"something red", {300, 300, 12, far, red}, 650, 1, 25, kWidestDisc},
+        {"a lamp nearer the focus", {500, 100, 6, behind, white}, 650, 0, 169, 19},
+        {"something red there", {500, 300, 6, behind, red}, 650, 1, 60, 16},
+        {"a lamp in focus", {700, 100, 6, focus, white}, 650, 0, 215, 12},
+        {"a lamp in front", {900, 100, 6, front, white}, 650, 0, 31, 30},  // only those behind shine
+        {"a lamp before a far focus", {700, 100, 6, focus, white}, 50, 0, 157, 12},
     };
     scene::Scene scene = quietScene(1000, 400, {});
     for (const float depth : {far, far, behind, focus, front})
@@ -73,9 +75,8 @@ TEST(Refocus, SpotsBecomeDiscsAndLampsShine) {
             {Shape::Rectangle, 200.0f * float(scene.shapes.size()), 0, 200, 400, depth, {40, 40, 40}, 0});
     for (const auto& c : cases) scene.lights.push_back(c.spot);
     const scene::Capture capture = scene::render(scene);
-    const cv::Mat seen = refocus(capture.main, capture.disparity, 4, {650, 50});
-
     for (const auto& c : cases) {
+        const cv::Mat seen = refocus(capture.main, capture.disparity, 4, {c.focusX, 50});
         cv::Mat around;
         cv::extractChannel(seen(cv::Rect(int(c.spot.x) - 70, int(c.spot.y) - 70, 140, 140)), around, c.channel);
         const int wall = around.at<uint8_t>(0, 0), brightness = around.at<uint8_t>(70, 70) - wall;
