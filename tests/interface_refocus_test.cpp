@@ -112,4 +112,21 @@ TEST(Refocus, TheSubjectStaysSharpUpToItsRimAndLeavesNoHalo) {
     EXPECT_LT(error(outside > 20), 2);
 }
 
+// The blur works on pixels twice as large as those of the photograph.
+TEST(Refocus, OutlinesHaveNoSteps) {
+    const cv::Scalar dark(40, 40, 40), bright(220, 220, 220);
+    const float far = 10, behind = 33, focus = 40;
+    const scene::Capture capture = scene::render(quietScene(800, 600,
+                                                            {{Shape::Rectangle, 0, 0, 800, 600, far, dark, 0},
+                                                             {Shape::Rectangle, 0, 0, 150, 600, focus, dark, 0},
+                                                             {Shape::Ellipse, 250, 100, 400, 400, behind, bright, 0}}));
+    cv::Mat luma, rays, radii;
+    cv::extractChannel(refocus(capture.main, capture.disparity, 4, {50, 300}), luma, 0);
+    cv::warpPolar(luma, rays, {240, 720}, {449.5f, 299.5f}, 240, cv::INTER_LINEAR);
+    // How far the bright disc reaches in each direction, but for a constant.
+    cv::reduce(rays, radii, 1, cv::REDUCE_SUM, CV_32F);
+    const cv::Mat steps = (radii.rowRange(1, 720) - radii.rowRange(0, 719)) / (bright[0] - dark[0]);
+    EXPECT_LT(cv::norm(steps) / std::sqrt(steps.total()), 0.2);  // pixels, from one half degree to the next
+}
+
 }  // namespace
