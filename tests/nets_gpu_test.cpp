@@ -31,7 +31,8 @@ Object made() {
     return reinterpret_cast<Object>(&object);
 }
 
-// A GPU that computes nothing and answers at once, with what the test gives it.
+// A GPU that computes nothing and answers with what the test gives it. By the clock it takes no time for that, but two
+// seconds for each of its first slow runs; the processor takes one.
 struct GpuNets : testing::Test {
     GpuNets() {
         const auto succeeds = [](auto...) { return cl_int(CL_SUCCESS); };
@@ -52,7 +53,7 @@ struct GpuNets : testing::Test {
         api.EnqueueReadImage = [](cl_command_queue, cl_mem, cl_bool, const size_t*, const size_t* size, size_t, size_t,
                                   void* to, cl_uint, const cl_event*, cl_event*) {
             const bool first = size[1] == 8;
-            if (first) usleep(useconds_t(1000 * milliseconds));
+            if (first && slowRuns-- > 0) gpuTime += 2;
             std::copy_n(answers.data() + (first ? 0 : 18 * 64), 4 * size[0] * size[1] * size[2],
                         static_cast<float*>(to));
             ++reads;
@@ -61,7 +62,11 @@ struct GpuNets : testing::Test {
         api.ReleaseContext = succeeds, api.ReleaseCommandQueue = succeeds, api.ReleaseMemObject = succeeds;
         api.ReleaseProgram = succeeds, api.ReleaseKernel = succeeds;
         replaceClApi(&api);
-        milliseconds = reads = kernels = 0;
+        gpuTrialClock = [](clockid_t clock, timespec* now) {
+            *now = {clock == CLOCK_THREAD_CPUTIME_ID ? ++processorTime : int(gpuTime), 0};
+            return 0;
+        };
+        slowRuns = reads = kernels = 0;
         for (int i = 0; i < 3; ++i) answers = run.on(handle);  // no more than a portrait does
     }
     ~GpuNets() {
@@ -69,6 +74,7 @@ struct GpuNets : testing::Test {
         mcDestroyNets_cl(1, gpu.network);
         destroyDeviceNet(&handle);
         replaceClApi(real);
+        gpuTrialClock = clock_gettime;
     }
     GpuTrial trialResult() const {
         while (gpu.trial == GpuTrial::Running) usleep(1000);
@@ -77,7 +83,7 @@ struct GpuNets : testing::Test {
 
     static inline ClApi api;
     static inline Floats answers;
-    static inline std::atomic<int> milliseconds, reads, kernels;
+    static inline std::atomic<int> slowRuns, gpuTime, processorTime, reads, kernels;
     const ClApi* real = clApi();
     GpuNet gpu = {subjectNet, {{0, "data", 0, 0, 0, 0, PIXEL_R_G_B, nullptr, nullptr}}};
     DeviceNet handle = {nullptr, &gpu};
@@ -87,6 +93,7 @@ using GpuNetsDeathTest = GpuNets;
 
 TEST_F(GpuNets, MoveInAllHandlesAndAreBuiltOnce) {
     EXPECT_EQ(gpu.trial, GpuTrial::None) << "one photograph doesn't pay for it";
+    slowRuns = 9;  // somebody else keeps the processor busy
     run.on(handle);
     ASSERT_EQ(trialResult(), GpuTrial::Passed);
     const int built = kernels;
@@ -103,7 +110,7 @@ TEST_F(GpuNets, MoveInAllHandlesAndAreBuiltOnce) {
 }
 
 TEST_F(GpuNets, StayOnTheProcessorThatIsFaster) {
-    milliseconds = 2000;  // a processor under a sanitizer is slow, too
+    slowRuns = 1000;
     run.on(handle);
     EXPECT_EQ(trialResult(), GpuTrial::Failed);
 }
@@ -121,14 +128,14 @@ TEST_F(GpuNetsDeathTest, AProcessCanEndWhileTheDriverCompiles) {
     api.BuildProgram = [](auto...) {
         compiling = true;
         std::atexit([] { _exit(compiling ? 1 : 0); });
-        usleep(50000);
+        while (!McnnClEnv::stopped) usleep(100);
+        usleep(50000);  // in which a process that doesn't wait is gone
         compiling = false;
         return cl_int(CL_SUCCESS);
     };
     const auto leave = [&] {
         run.on(handle);
         while (!compiling && gpu.trial != GpuTrial::Failed) usleep(100);
-        usleep(1000);
         std::exit(2);
     };
     EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");

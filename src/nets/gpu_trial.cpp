@@ -1,6 +1,5 @@
 #include "nets/gpu_trial.h"
 
-#include <time.h>
 #include <unistd.h>
 #include <unwind.h>
 
@@ -80,16 +79,16 @@ struct Results {
     std::vector<std::vector<float>> images;
 };
 
-// The shortest of three runs by this clock, in seconds; infinite when one fails.
+// The shortest of so many runs by this clock, in seconds; infinite when one fails.
 template <class Run>
-double secondsOf(clockid_t clock, const Run& run) {
+double secondsOf(int runs, clockid_t clock, const Run& run) {
     const auto now = [&] {
         timespec time = {};
-        clock_gettime(clock, &time);
+        gpuTrialClock(clock, &time);
         return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
     };
     double least = INFINITY;
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < runs; ++i) {
         const double start = now();
         if (run() != MCNN_OK) return INFINITY;
         least = std::min(least, now() - start);
@@ -103,11 +102,12 @@ bool passes(GpuNet& net, McnnRunRecord run) {
     net.network = createGpuNet(net.layers(NetForm::Gpu), net.inputs);
     if (!net.network) return false;
     const Results found(&run);
-    const double onGpu = secondsOf(CLOCK_MONOTONIC, [&] { return mcForwardNets_cl(net.network, 1, &run); });
+    // On a busy processor most runs wait for their thread.
+    const double onGpu = secondsOf(10, CLOCK_MONOTONIC, [&] { return mcForwardNets_cl(net.network, 1, &run); });
     const Results expected(&run);
     // Other work must not count against the processor.
     DeviceNet cpu = createCpuNet(net.layers(NetForm::Cpu), net.inputs);
-    const double onCpu = secondsOf(CLOCK_THREAD_CPUTIME_ID, [&] { return forwardDeviceNet(&cpu, run, 1); });
+    const double onCpu = secondsOf(3, CLOCK_THREAD_CPUTIME_ID, [&] { return forwardDeviceNet(&cpu, run, 1); });
     destroyDeviceNet(&cpu);
     return onGpu < onCpu && found.agreeWith(expected);
 }
@@ -140,6 +140,8 @@ void startTrial(GpuNet& net, const McnnRunRecord& run) try {
 }
 
 }  // namespace
+
+int (*gpuTrialClock)(clockid_t, timespec*) = clock_gettime;
 
 bool forwardGpuNet(GpuNet& net, const McnnRunRecord& run) {
     if (!leaving.isWatched()) return false;

@@ -4,6 +4,8 @@
 // there for all handles; until then, and while somebody else uses the GPU, the processor runs it.
 #pragma once
 
+#include <time.h>
+
 #include <atomic>
 #include <vector>
 
@@ -26,6 +28,9 @@ struct GpuNet {
     std::atomic<int> runs{0};       // before the trial
     McnnClNet** network = nullptr;  // once the trial has passed
 };
+
+// What the trial reads the time from.
+extern int (*gpuTrialClock)(clockid_t, timespec*);
 
 // Runs the network; false when the processor has to.
 bool forwardGpuNet(GpuNet& net, const McnnRunRecord& run);
