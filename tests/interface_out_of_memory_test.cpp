@@ -4,9 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstdlib>
-#include <thread>
 #include <vector>
 
 #include "interface_video.h"
@@ -103,9 +101,9 @@ TEST(OutOfMemory, AVideoStaysSharpAndBlursAgainLater) {
         for (int i = 0; i < 3; ++i) EXPECT_EQ(video.frame(), 0u);
         EXPECT_TRUE(allocations > 0 || sharp(video));
         limited = false;
-        for (int i = 0; i < 5000 && sharp(video); ++i) {
+        for (int i = 0; i < 3; ++i) {
+            video.finishDepth();
             EXPECT_EQ(video.frame(), 0u);
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         EXPECT_FALSE(sharp(video));
     }

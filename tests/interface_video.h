@@ -3,8 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
 #include <vector>
 
+#include "interface/video_context.h"
+#include "kestrix/frame_process.h"
 #include "quorvex_velantra.h"
 #include "support/scene.h"
 
@@ -31,6 +35,13 @@ struct TestVideo {
         return QVX_BKVD_Process(handle, &main, aux, &result.desc, &param);
     }
     uint32_t frame() { return frame(main().desc, &aux().desc); }
+
+    // So that the next frame finds the depth of the one before, however fast this machine is.
+    void finishDepth() const {
+        const VideoEngine& engine = *handle->engine;
+        while (!engine.jobDone) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (engine.estimator) kxDepthWaitForJob(engine.estimator.get());
+    }
 
     static const scene::Capture& capture() {
         static const scene::Capture c = scene::render(scene::wallAndSquare(kWidth, kHeight, 4, 20));

@@ -1,7 +1,4 @@
 // A video's whole road: the subject stays as it was, and what lies behind it is blurred.
-#include <chrono>
-#include <thread>
-
 #include "interface_video.h"
 #include "video_plain_kernels.h"
 
@@ -51,16 +48,12 @@ TEST(VideoRoad, BlursTheBackgroundAndKeepsTheSubject) {
     EXPECT_EQ(video.frame(), 0u);
     EXPECT_TRUE(sameImages(in, out)) << "the first frame comes back as it is";
 
-    // The blur sets in with the first map.
     auto blurred = [&](int plane, const cv::Rect& part) {
         return same(planeOf(out, plane)(part), planeOf(allBlurred().desc, plane)(part));
     };
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-    while (!blurred(0, kBackground) && std::chrono::steady_clock::now() < end) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(3));
-        ASSERT_EQ(video.frame(), 0u);
-    }
-    EXPECT_TRUE(blurred(0, kBackground));
+    video.finishDepth();
+    EXPECT_EQ(video.frame(), 0u);
+    EXPECT_TRUE(blurred(0, kBackground)) << "from the first map on";
     EXPECT_TRUE(blurred(1, chromaOf(kBackground)));
     EXPECT_TRUE(same(planeOf(in, 0)(kSubject), planeOf(out, 0)(kSubject)));
 
@@ -80,9 +73,9 @@ TEST(VideoRoad, WithoutAFocusPointNothingIsBlurred) {
     TestVideo video;
     video.calibrate();
     QVX_BKVD_GetDefaultParam(&video.param);
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 5; ++i) {
         ASSERT_EQ(video.frame(), 0u);
         ASSERT_TRUE(sameImages(video.main().desc, video.result.desc));
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        video.finishDepth();
     }
 }

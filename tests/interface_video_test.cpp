@@ -1,26 +1,14 @@
 // The video calls: what they refuse, what they report, and that nothing an app does in everyday use hurts them.
 #include <malloc.h>
 
-#include <chrono>
 #include <cstring>
 #include <iterator>
 #include <opencv2/imgproc.hpp>
-#include <thread>
 
-#include "interface/video_context.h"
 #include "interface_threads.h"
 #include "interface_video.h"
-#include "kestrix/frame_process.h"
 
 namespace {
-
-void waitForDepth() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
-
-// So that the next frame finds the depth of the one before.
-void finishDepth(const TestVideo& video) {
-    while (!video.handle->engine->jobDone) waitForDepth();
-    kxDepthWaitForJob(video.handle->engine->estimator.get());
-}
 
 bool copied(const ImageDesc& from, const ImageDesc& to) {
     for (int y = 0; y < from.height; ++y)
@@ -28,9 +16,8 @@ bool copied(const ImageDesc& from, const ImageDesc& to) {
     return true;
 }
 
-// Whether that many frames of a square at this disparity before a wall bring the report.
-bool reports(uint32_t report, int frames, uint32_t mode, int width, float far, float near, int faceHeight,
-             int distanceParam = 0) {
+// What twenty frames of a square at this disparity before a wall bring.
+uint32_t report(uint32_t mode, int width, float far, float near, int faceHeight, int distanceParam = 0) {
     const int height = width / 2;
     const scene::Capture capture = scene::render(scene::wallAndSquare(width, height, far, near));
     const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV21), aux = scene::fromBgr(capture.aux, PIXFMT_NV21);
@@ -42,11 +29,12 @@ bool reports(uint32_t report, int frames, uint32_t mode, int width, float far, f
     video.param.faces = &face;
     video.param.faceValues = &upright;
     video.param.faceCount = faceHeight > 0;
-    while (frames-- > 0) {
-        if (video.frame(main.desc, &aux.desc) == report) return true;
-        waitForDepth();
+    uint32_t last = 0;
+    for (int i = 0; i < 20; ++i) {
+        last = video.frame(main.desc, &aux.desc);
+        video.finishDepth();
     }
-    return false;
+    return last;
 }
 
 }  // namespace
@@ -141,17 +129,16 @@ TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {
 
 // Distances are 0.725 * width / (disparity - 1) for these cameras.
 TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
-    constexpr int kMany = 5000, kFew = 60;
     const uint32_t tooFar = QVX_VIDEO_TOO_FAR, noDepth = QVX_VIDEO_NO_DEPTH, noFace = QVX_VIDEO_NO_FACE;
-    EXPECT_TRUE(reports(tooFar, kMany, 0, 640, 0, 3, 0));         // 232
-    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 0));         // 206
-    EXPECT_TRUE(reports(tooFar, kMany, 0, 570, 0, 3, 60));        // with a small face
-    EXPECT_FALSE(reports(tooFar, kFew, 0, 570, 0, 3, 63));        // with a large one
-    EXPECT_TRUE(reports(tooFar, kMany, 1, 480, -10, 4, 60, 30));  // 116
+    EXPECT_EQ(report(0, 640, 0, 3, 0), tooFar);         // 232
+    EXPECT_EQ(report(0, 570, 0, 3, 0), 0u);             // 206
+    EXPECT_EQ(report(0, 570, 0, 3, 60), tooFar);        // with a small face
+    EXPECT_EQ(report(0, 570, 0, 3, 63), 0u);            // with a large one
+    EXPECT_EQ(report(1, 480, -10, 4, 60, 30), tooFar);  // 116
     // Nothing but a wall.
-    EXPECT_TRUE(reports(noDepth, kMany, 0, 480, 12, 12, 0));
-    EXPECT_TRUE(reports(noFace, kMany, 1, 480, 12, 12, 0, 30));
-    EXPECT_FALSE(reports(noFace, kFew, 1, 480, 12, 12, 60, 30));
+    EXPECT_EQ(report(0, 480, 12, 12, 0), noDepth);
+    EXPECT_EQ(report(1, 480, 12, 12, 0, 30), noFace);
+    EXPECT_EQ(report(1, 480, 12, 12, 60, 30), 0u);
 }
 
 // Where the sensors lie and the app turns their pictures upright, things move down the columns from view to view.
@@ -212,7 +199,7 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
             const cv::Mat last = luma(video.result).clone();
             EXPECT_EQ(video.frame(view.desc, &second.desc), 0u);
             largest = std::max(largest, cv::norm(last, luma(video.result), cv::NORM_L1) / double(last.total()));
-            finishDepth(video);
+            video.finishDepth();
         }
         return largest;
     };
@@ -244,7 +231,7 @@ TEST(VideoFilm, WhatComesNearLaterGetsItsDepth) {
     auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
         while (count-- > 0) {
             video.frame(view.desc, &second.desc);
-            finishDepth(video);
+            video.finishDepth();
         }
     };
     auto blur = [&](const cv::Rect& part) {
@@ -273,7 +260,7 @@ TEST(VideoFilm, ASubjectThatAPanMovesStaysSharp) {
         const scene::Image main = view(street.main), aux = view(street.aux);
         video.param.focusX = left + kWide / 6;
         EXPECT_EQ(video.frame(main.desc, &aux.desc), 0u);
-        finishDepth(video);
+        video.finishDepth();
         auto blur = [&](int x) {  // of a strip just inside the square
             auto strip = [x](const ImageDesc& image) {
                 const cv::Mat luma(kHeight, kWidth, CV_8U, image.plane[0], size_t(image.pitch[0]));
@@ -296,7 +283,7 @@ TEST(VideoFilm, ANewFocusPointCountsWithoutASecondView) {
         video.param.focusX = focusX;
         while (frames-- > 0) {
             video.frame(video.main().desc, aux);
-            finishDepth(video);
+            video.finishDepth();
         }
         auto square = [](const scene::Image& image) {
             const int pitch = image.desc.pitch[0];
@@ -342,22 +329,21 @@ TEST(VideoEverydayUse, OddFramesDoNoHarm) {
         cv::resize(video.capture().aux, b, f.auxSize);
         const scene::Image main = scene::fromBgr(a, f.format), aux = scene::fromBgr(b, f.auxFormat);
         scene::Image result(f.format, f.size.width, f.size.height, 6);
-        int wrong = 0, sharp = 0;
+        int wrong = 0;
         for (int i = 0; i < 11; ++i) {
             wrong += QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &video.param) != 0;
-            waitForDepth();
+            if (i % 2) video.finishDepth();
         }
         EXPECT_TRUE(result.guardsIntact());
         // Faces come and go, and so does the second view.
-        for (int i = 0; i < 500 && (i < 20 || sharp == i); ++i) {
+        for (int i = 0; i < 20; ++i) {
             video.param.faces = i % 3 ? faces : nullptr;
             video.param.faceValues = values;
             video.param.faceCount = i % 3 * 10;
             wrong += video.frame(video.main().desc, i % 4 == 3 ? nullptr : &video.aux().desc) != 0;
-            sharp += copied(video.main().desc, video.result.desc);
-            waitForDepth();
+            if (i % 2) video.finishDepth();
         }
         EXPECT_EQ(wrong, 0);
-        EXPECT_LT(sharp, 500);
+        EXPECT_FALSE(copied(video.main().desc, video.result.desc));
     }
 }
