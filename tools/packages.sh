@@ -9,8 +9,12 @@ need() {
   echo "Installing$missing"
   as_root=""
   [ "$(id -u)" = 0 ] || as_root=sudo
-  $as_root apt-get update -qq
-  $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
+  $as_root apt-get update -qq || true  # fails for any source that is gone; the packages may come from another
+  $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null &&
+    return
+  echo "These packages are needed and couldn't be installed:$missing" >&2
+  echo "Once they are there, start this again: it goes on where it stopped." >&2
+  exit 1
 }
 
 need_to_build() {
