@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -93,7 +94,7 @@ TEST(Memory, GoesBackToTheSystem) {
     auto megabytes = [] {
         size_t size, resident;
         std::ifstream("/proc/self/statm") >> size >> resident;
-        return resident * 4096 >> 20;
+        return resident * size_t(sysconf(_SC_PAGESIZE)) >> 20;
     };
     MMemTrim();
     const size_t before = megabytes();
