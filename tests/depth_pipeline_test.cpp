@@ -13,16 +13,17 @@
 namespace {
 
 TEST(DepthPipeline, FindsTheDepthsOfAPhotograph) {
-    const Pair pair(scene::wallAndSquare(4032, 3024, 40, 160));
+    scene::Capture capture = scene::render(scene::wallAndSquare(1008, 756, 10, 40));
+    for (cv::Mat* view : {&capture.main, &capture.aux}) cv::resize(*view, *view, {4032, 3024});
     Camera camera(4032, 3024, 1008, 756);
-    ASSERT_EQ(camera.take(pair.main, pair.aux), 0u);
+    ASSERT_EQ(camera.take(scene::fromBgr(capture.main, PIXFMT_NV21), scene::fromBgr(capture.aux, PIXFMT_NV21)), 0u);
     ASSERT_EQ(camera.map().size(), cv::Size(1008, 756));
     const double onePixel = 255.0 / camera.engine->capture.disparityRange;
     const int far = camera.depthAt(0.9f, 0.5f), near = camera.depthAt(0.5f, 0.5f);
-    EXPECT_NEAR(far - near, (160 - 40) / 4 * onePixel, 2);
+    EXPECT_NEAR(far - near, (40 - 10) * onePixel, 2);
 
     // The square spans the middle third each way; 12 pixels around its outline are free.
-    const cv::Rect square(336, 252, 336, 252), inside(348, 264, 312, 228), around(324, 240, 360, 276);
+    const cv::Rect inside(348, 264, 312, 228), around(324, 240, 360, 276);
     cv::Mat nearPixels = camera.map() < (near + far) / 2;
     EXPECT_EQ(cv::countNonZero(nearPixels(inside)), inside.area());
     nearPixels(around).setTo(0);
