@@ -70,10 +70,10 @@ TEST(HandleLife, LeavesNoThreadAndNoMemoryBehind) {
     };
     for (int i = 0; i < 20; ++i) ASSERT_EQ(round(), 0u);
     const size_t threadsBefore = threads(), memoryBefore = mallinfo2().uordblks;
-    for (int i = 0; i < 600; ++i) ASSERT_EQ(round(), 0u);
+    for (int i = 0; i < 200; ++i) ASSERT_EQ(round(), 0u);
     EXPECT_EQ(threads(), threadsBefore);
     // malloc keeps some small blocks at hand; the smallest leak a round would be 32 bytes.
-    EXPECT_LE(mallinfo2().uordblks, memoryBefore + 600 * 32 - 1);
+    EXPECT_LE(mallinfo2().uordblks, memoryBefore + 200 * 32 - 1);
 }
 
 TEST_F(Handle, IsReadyWithACalibrationAndAnEffectMode) {

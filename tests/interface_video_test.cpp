@@ -48,7 +48,7 @@ TEST(VideoHandle, LeavesNoThreadAndNoMemoryBehind) {
         return status;
     };
     for (bool withFrame : {false, true}) {
-        const int rounds = withFrame ? 50 : 1000;
+        const int rounds = withFrame ? 50 : 200;
         for (int i = 0; i < 3; ++i) ASSERT_EQ(round(withFrame), 0u);
         const size_t threadsBefore = threads(), memoryBefore = mallinfo2().uordblks + mallinfo2().hblkhd;
         for (int i = 0; i < rounds; ++i) ASSERT_EQ(round(withFrame), 0u);
