@@ -10,6 +10,7 @@ top=$(cd "$(dirname "$0")" && pwd)
 . "$top/tools/packages.sh"
 need_to_build
 need libgtest-dev pocl-opencl-icd ocl-icd-libopencl1
+export POCL_CACHE_DIR="$top/build/pocl"  # the home folder may be missing or closed, as in containers
 
 build() {  # folder, targets, cmake options...
   local folder="$top/build/$1" targets=$2
