@@ -248,28 +248,32 @@ TEST(VideoFilm, WhatComesNearLaterGetsItsDepth) {
 
 // The depth map is some frames old, but the app's focus point has followed the subject since.
 TEST(VideoFilm, ASubjectThatAPanMovesStaysSharp) {
-    constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight, kWide = 720, kStep = 8, kStill = 36;
-    const scene::Capture street = scene::render(scene::wallAndSquare(kWide, kHeight, 4, 20));
-    TestVideo video;
-    ASSERT_EQ(video.calibrate(), 0u);
-    for (int i = 0; i < 62; ++i) {
-        const int pan = kStep * std::max(i - kStill, 0), left = kWide / 3 - pan;
-        auto view = [&](const cv::Mat& whole) {
-            return scene::fromBgr(whole(cv::Rect(pan, 0, kWidth, kHeight)).clone(), PIXFMT_NV21);
-        };
-        const scene::Image main = view(street.main), aux = view(street.aux);
-        video.param.focusX = left + kWide / 6;
-        EXPECT_EQ(video.frame(main.desc, &aux.desc), 0u);
-        video.finishDepth();
-        auto blur = [&](int x) {  // of a strip just inside the square
-            auto strip = [x](const ImageDesc& image) {
-                const cv::Mat luma(kHeight, kWidth, CV_8U, image.plane[0], size_t(image.pitch[0]));
-                return luma(cv::Rect(x, 110, 25, 50));
+    for (const int scale : {1, 2}) {  // of the frames against the map
+        SCOPED_TRACE(scale);
+        const int width = scale * TestVideo::kWidth, height = scale * TestVideo::kHeight, wide = width * 3 / 2;
+        const int step = 8 * scale, still = scale == 1 ? 36 : 12;
+        const scene::Capture street = scene::render(scene::wallAndSquare(wide, height, 4.0f * scale, 20.0f * scale));
+        TestVideo video(0, width, height);
+        ASSERT_EQ(video.calibrate(), 0u);
+        for (int i = 0; i < still + 26; ++i) {
+            const int pan = step * std::max(i - still, 0), left = wide / 3 - pan;
+            auto view = [&](const cv::Mat& whole) {
+                return scene::fromBgr(whole(cv::Rect(pan, 0, width, height)).clone(), PIXFMT_NV21);
             };
-            return cv::norm(strip(main.desc), strip(video.result.desc), cv::NORM_L1) / (25 * 50);
-        };
-        if (i >= 41) {  // also where depth starts afresh, at the 60th frame
-            EXPECT_LT(std::max(blur(left + 5), blur(left + kWide / 3 - 30)), 2) << "frame " << i;
+            const scene::Image main = view(street.main), aux = view(street.aux);
+            video.param.focusX = left + wide / 6;
+            EXPECT_EQ(video.frame(main.desc, &aux.desc), 0u);
+            video.finishDepth();
+            auto blur = [&](int x) {  // of a strip just inside the square
+                const cv::Rect strip(left + scale * x, 110 * scale, 25 * scale, 50 * scale);
+                auto luma = [&](const ImageDesc& image) {
+                    return cv::Mat(height, width, CV_8U, image.plane[0], size_t(image.pitch[0]))(strip);
+                };
+                return cv::norm(luma(main.desc), luma(video.result.desc), cv::NORM_L1) / strip.area();
+            };
+            if (i < still + 5) continue;  // then also where depth starts afresh, at the 30th and the 60th frame
+            EXPECT_LT(blur(5), 2) << "its front, frame " << i;
+            EXPECT_LT(blur(210), 0.5) << "its back, frame " << i;
         }
     }
 }
