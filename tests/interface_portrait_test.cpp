@@ -6,8 +6,8 @@
 #include <functional>
 #include <vector>
 
+#include "drawn_person.h"
 #include "quorvex_velantra.h"
-#include "support/scene.h"
 
 namespace {
 
@@ -15,28 +15,6 @@ using scene::Image;
 
 constexpr int kWidth = 640, kHeight = 480;
 constexpr RenderParam kRender = {kWidth / 2, kHeight / 2, 80};
-
-scene::Scene wall(int width, int height) {
-    scene::Scene s;
-    s.width = width;
-    s.height = height;
-    s.shapes = {{scene::Shape::Rectangle, -40, -40, float(width + 80), float(height + 80), 3, {150, 190, 170}, 30}};
-    return s;
-}
-
-// Head, hair, shirt, in a picture of 640 x 480 that is scaled and moved. Answers the face.
-FaceRect addPerson(scene::Scene& s, float scale = 1, float x = 0, float y = 0) {
-    const cv::Scalar skin(130, 160, 210), hair(30, 40, 60), shirt(150, 70, 40);
-    const auto add = [&](float left, float top, float width, float height, float disparity, cv::Scalar colour,
-                         float texture) {
-        s.shapes.push_back({scene::Shape::Ellipse, x + scale * left, y + scale * top, scale * width, scale * height,
-                            disparity, colour, texture});
-    };
-    add(180, 270, 280, 420, 15, shirt, 20);
-    add(250, 80, 140, 190, 15.5f, hair, 20);
-    add(265, 115, 110, 150, 16, skin, 10);
-    return {int(x + scale * 265), int(y + scale * 115), int(x + scale * 375), int(y + scale * 265)};
-}
 
 // Somebody before a wall. The aux view is the same picture moved.
 struct Photographs {
@@ -135,7 +113,7 @@ TEST_F(Portrait, LightsASmallerCopyWithAMatteOfItsSize) {
 
 TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
     scene::Scene s = wall(1280, 960);
-    FaceRect faces[] = {addPerson(s, 1.5f, -150, 80), addPerson(s, 0.45f, 880, 270)};
+    FaceRect faces[] = {addPerson(s, 1.8f, -300, -40), addPerson(s, 0.45f, 880, 270)};
     const Image photo = scene::fromBgr(scene::render(s).main, PIXFMT_NV21);
     int32_t values[] = {1, 1};
     DisparityParam param = {0, 60, faces, values, 2};
