@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <opencv2/imgproc.hpp>
 
+#include "drawn_person.h"
 #include "nets/optional/net_names.h"
 
 namespace {
@@ -103,6 +105,38 @@ TEST(SubjectDecoding, keepsTheBestOfThoseThatOverlap) {
     EXPECT_EQ(found[0].score, .9f);
     EXPECT_EQ(found[1].score, .8f);
     EXPECT_EQ(found[2].score, .76f);
+}
+
+TEST(SubjectDetector, findsPeopleHoweverThePhoneIsTurned) {
+    scene::Scene room = wall(640, 480);
+    addPerson(room, .7f, -20, 160);
+    addPerson(room, .5f, 380, 240);
+    const scene::Capture drawn = scene::render(room);
+    for (const uint8_t faceCode : {1, 2, 3, 4}) {
+        SCOPED_TRACE(int(faceCode));
+        const cv::Mat people = turned(peopleOf(drawn), faceCode);
+        const scene::Image photo = scene::fromBgr(turned(drawn.main, faceCode), PIXFMT_NV21);
+        SuperNetDetector* detector = nullptr;
+        ASSERT_EQ(superNetDetectorCreate(nullptr, &detector), uint32_t(QVX_OK));
+        superNetDetectorSetTurn(detector, uint8_t(faceCode + 2));
+        SubjectBoxes found;
+        EXPECT_EQ(superNetDetectorRun(nullptr, detector, &photo.desc, nullptr, &found), uint32_t(QVX_OK));
+        EXPECT_EQ(found.count, 2);
+        cv::Mat labels, boxes, centres;
+        ASSERT_EQ(cv::connectedComponentsWithStats(people, labels, boxes, centres), 3);  // with the wall
+        for (int i = 1; i < 3; ++i) {
+            const int* p = boxes.ptr<int>(i);
+            const cv::Rect person(p[cv::CC_STAT_LEFT], p[cv::CC_STAT_TOP], p[cv::CC_STAT_WIDTH], p[cv::CC_STAT_HEIGHT]);
+            double best = 0;
+            for (int k = 0; k < found.count; ++k) {
+                const FaceRect& f = found.boxes[k];
+                const cv::Rect box(cv::Point(f.left, f.top), cv::Point(f.right, f.bottom));
+                best = std::max(best, (person & box).area() / double((person | box).area()));
+            }
+            EXPECT_GT(best, 0.7);
+        }
+        superNetDetectorDestroy(nullptr, &detector);
+    }
 }
 
 TEST(SubjectDetector, runsOnAnyPictureAndChecksItsArguments) {
