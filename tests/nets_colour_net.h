@@ -10,11 +10,10 @@ struct ColourRule {
     float blue, green, red, constant;
 };
 
-// Loads the network with that rule into a runner of photographs.
-template <const ColourRule& rule>
-uint32_t loadColourNet(NetRunner* runner) {
-    NetWriter net(NetForm::Cpu, {0, 0, 0, rule.blue, rule.green, rule.red, 0, rule.constant});
-    net.output("out", net.convolve(net.input("in", 3, 320), 1, 2));
+// Loads a network of one convolution into a runner of photographs.
+inline uint32_t loadConvolution(NetRunner* runner, const std::vector<float>& weights, int kernel) {
+    NetWriter net(NetForm::Cpu, weights);
+    net.output("out", net.convolve(net.input("in", 3, 320), kernel, 2));
     DeviceNetInput input = {};
     std::strcpy(input.szImgName, "in");
     input.enPixelFormat = PIXEL_R_G_B;
@@ -23,6 +22,12 @@ uint32_t loadColourNet(NetRunner* runner) {
     runner->scale = 255;
     runner->net = createCpuNet(net.finish(), {input});
     return QVX_OK;
+}
+
+// The network with that rule.
+template <const ColourRule& rule>
+uint32_t loadColourNet(NetRunner* runner) {
+    return loadConvolution(runner, {0, 0, 0, rule.blue, rule.green, rule.red, 0, rule.constant}, 1);
 }
 
 inline uint32_t loadNoNet(NetRunner*) { return QVX_OK; }

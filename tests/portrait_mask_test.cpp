@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <opencv2/imgproc.hpp>
+#include <utility>
 
 #include "nets_colour_net.h"
 #include "portrait/optional/net_hints.h"
@@ -15,6 +16,17 @@ namespace {
 constexpr int kNetId = 35;
 
 constexpr ColourRule kBlue = {20, 0, 0, -10};
+
+// Takes for the subject what gets brighter to the right.
+uint32_t loadSlopeNet(NetRunner* runner) {
+    std::vector<float> weights(2 * 27 + 2);
+    for (const int colour : {0, 1, 2}) {
+        weights[size_t(27 + 9 * colour + 3)] = -400;
+        weights[size_t(27 + 9 * colour + 5)] = 400;
+    }
+    weights.back() = -9;
+    return loadConvolution(runner, weights, 3);
+}
 
 struct Mask {
     explicit Mask(NetLoader loader = loadColourNet<kBlue>) : net{kNetId, loader} {
@@ -104,6 +116,22 @@ TEST(PortraitMask, OrientationsBringThePictureUprightAndTheMaskBack) {
                   0u);
         EXPECT_EQ(std::memcmp(&box, &turned[orientation - 2], sizeof box), 0) << orientation;
     }
+}
+
+TEST(PortraitMask, HasWhatTheNetworkOnlySeesInTheMirror) {
+    cv::Mat picture(480, 640, CV_8UC3, cv::Scalar::all(40));
+    for (int x = 0; x < 600; ++x) {
+        const int level = x < 200 ? x : x < 400 ? 400 - x : x - 400;  // darker to the right in the middle
+        picture(cv::Rect(20 + x, 60, 1, 360)) = cv::Scalar::all(40 + level);
+    }
+    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
+    scene::Image out(PIXFMT_GRAY, 640, 480);
+    Mask mask(loadSlopeNet);
+    PortraitMask context(std::exchange(mask.context, nullptr));
+    ASSERT_EQ(findPerson(context, photo.desc, 1, {0, nullptr}, &out.desc), 0u);
+    const uint8_t* row = out.desc.plane[0] + 240 * out.desc.pitch[0];
+    for (const int x : {120, 320, 520}) EXPECT_GT(row[x], 60) << x;
+    EXPECT_EQ(row[5], 0);
 }
 
 TEST(PortraitMask, LandmarksAndHintsAddToThePerson) {
