@@ -26,12 +26,13 @@ Sitting beforeAWall() {
     return s;
 }
 
-Sitting amongFurniture() {
+// size: of the person, who sits at the lower edge.
+Sitting amongFurniture(float size = 0.75f) {
     Sitting s = {wall(640, 480, {170, 190, 210}), {}};
     s.scene.shapes.insert(s.scene.shapes.end(),
                           {thing(430, -10, 70, 130, {100, 120, 100}), thing(310, 40, 230, 200, {220, 160, 230}),
                            thing(540, 70, 200, 220, {180, 210, 80}), thing(520, 250, 230, 170, {200, 40, 130})});
-    s.face = addPerson(s.scene, 0.75f, 180, 120, {190, 60, 70});
+    s.face = addPerson(s.scene, size, 420 - 320 * size, 480 - 480 * size, {190, 60, 70});
     return s;
 }
 
@@ -66,8 +67,8 @@ struct Camera {
     ~Camera() { QVX_BKIM_Uninit(&handle); }
 
     // Takes a photograph and renders it, sharp at the face.
-    Image take(const ImageDesc& main, const ImageDesc& aux, FaceRect face, int32_t faceCode = 1) {
-        DisparityParam param = {0, 60, &face, &faceCode, 1};
+    Image take(const ImageDesc& main, const ImageDesc& aux, FaceRect face, int32_t faceCode, int32_t orientation = 0) {
+        DisparityParam param = {orientation, 60, &face, &faceCode, 1};
         const RenderParam render = {(face.left + face.right) / 2, (face.top + face.bottom) / 2, 80};
         DepthImage depth = {};
         Image result(PIXFMT_NV21, main.width, main.height);
@@ -110,16 +111,29 @@ TEST(People, StandOnBlackWithoutABrightRimOrAMissingPart) {
 }
 
 TEST(People, AreSharpAmongSoftFurniture) {
-    const Sitting sitting = amongFurniture();
-    const scene::Capture drawn = scene::render(sitting.scene);
-    const Image main = scene::fromBgr(drawn.main, PIXFMT_NV21), aux = scene::fromBgr(drawn.aux, PIXFMT_NV21);
-    Camera camera(QVX_EFFECT_REFOCUS);
-    camera.take(main.desc, aux.desc, sitting.face);
-    ImageDesc matte = {};
-    ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera.handle, &matte), 0u);
-    const cv::Mat soft = cv::Mat(matte.height, matte.width, CV_8U, matte.plane[0], size_t(matte.pitch[0])) > 40;
-    const cv::Mat people = peopleOf(drawn);
-    const Faults faults = faultsOf(soft ^ ~people, people);
-    EXPECT_LT(faults.beside, 1);
-    EXPECT_LT(faults.within, 1);
+    const struct {
+        const char* name;
+        Sitting sitting;
+        int32_t orientation, faceCode;
+    } cases[] = {
+        {"upright", amongFurniture(), 0, 1},
+        {"the phone is turned", amongFurniture(0.6f), 90, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const scene::Capture drawn = scene::render(c.sitting.scene);
+        const Image main = scene::fromBgr(turned(drawn.main, c.faceCode), PIXFMT_NV21),
+                    aux = scene::fromBgr(turned(drawn.aux, c.faceCode), PIXFMT_NV21);
+        const cv::Mat people = turned(peopleOf(drawn), c.faceCode);
+        FaceRect face = c.sitting.face;
+        if (c.faceCode == 2) face = {face.top, 640 - face.right, face.bottom, 640 - face.left};
+        Camera camera(QVX_EFFECT_REFOCUS);
+        camera.take(main.desc, aux.desc, face, c.faceCode, c.orientation);
+        ImageDesc matte = {};
+        ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera.handle, &matte), 0u);
+        const cv::Mat soft = cv::Mat(matte.height, matte.width, CV_8U, matte.plane[0], size_t(matte.pitch[0])) > 40;
+        const Faults faults = faultsOf(soft ^ ~people, people);
+        EXPECT_LT(faults.beside, 1);
+        EXPECT_LT(faults.within, 1);
+    }
 }
