@@ -118,6 +118,7 @@ TEST(People, AreSharpAmongSoftFurniture) {
     } cases[] = {
         {"upright", amongFurniture(), 0, 1},
         {"the phone is turned", amongFurniture(0.6f), 90, 2},
+        {"a thirtieth of the picture", amongFurniture(0.4f), 0, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr uint32_t kLeastDepthRange = 5;               // a flatter map has nothing to blur
 constexpr int32_t kLeastRadius = 3, kMostRadius = 70;  // of the aperture; the second at intensity 100
 // An effect mode that the public header has no name for.
 constexpr uint32_t kPlainBlur = 4;
@@ -136,10 +135,11 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     const uint32_t status = bokehSetIO(r.get(), src, dst);
     if (status != QVX_OK) return status;
     bokehInit(r.get(), map, lo, hi);
-    bokehDepthStretch(r.get(), map);
 
     const int64_t fx = std::clamp(param->focusX, 0, src->width - 1), fy = std::clamp(param->focusY, 0, src->height - 1);
-    const int focus = bokehFocusDepth(r->depthMap, int(fx * map.cols / src->width), int(fy * map.rows / src->height));
+    const int x = int(fx * map.cols / src->width), y = int(fy * map.rows / src->height);
+    bokehDepthStretch(r.get(), map, uint32_t(bokehFocusDepth(map, x, y)));
+    const int focus = bokehFocusDepth(r->depthMap, x, y);
     matte->levelMap = runChain(*r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
     bokehWriteOutput(r.get(), dst);
     matte->pool = r->pool;

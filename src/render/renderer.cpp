@@ -119,15 +119,18 @@ void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t
     makeEdgeMap(r, disparity);
 }
 
-void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity) {
+void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity, uint32_t inFocus) {
     r->depthMap = WorkImage(*r->memory, disparity.rows, disparity.cols, CV_8U);
     uint32_t lo, hi;
     imgHistPercentileRange(&disparity, &lo, &hi, 50);
-    // A small subject before a plain wall: nearly everything has one depth.
-    if (hi <= lo && r->depthHigh <= lo) {
+    // A small subject before a plain wall: nearly everything has one depth, give or take a little.
+    if (hi < lo + kLeastDepthRange) {
         lo = r->depthLow;
         hi = r->depthHigh;
     }
+    // Else what is nearest behind a small subject would be as sharp.
+    lo = std::min(lo, inFocus);
+    hi = std::max(hi, inFocus);
     const float scale = 128.0f / float(int(hi) - int(lo));
     uint8_t table[256];
     for (int i = 0; i < 256; ++i)

@@ -57,5 +57,8 @@ void bokehWriteOutput(BokehRenderer* r, ImageDesc* dst);
 // points.
 void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t hi);
 
-// Fills depthMap: the middle 90 % of the disparities spread over 112 .. 240, whatever the capture's range.
-void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity);
+// Fills depthMap: the middle 90 % of the disparities, and the one in focus, spread over 112 .. 240, whatever the
+// capture's range.
+void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity, uint32_t inFocus);
+
+constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
