@@ -59,6 +59,16 @@ scene::Image halfBlue(int width, int height, uint32_t format = PIXFMT_NV21) {
     return scene::fromBgr(picture, format);
 }
 
+// The whole way with that network.
+cv::Mat find(const cv::Mat& picture, NetLoader loader, const PortraitFaceInfo& faces) {
+    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
+    scene::Image out(PIXFMT_GRAY, picture.cols, picture.rows);
+    Mask mask(loader);
+    PortraitMask context(std::exchange(mask.context, nullptr));
+    EXPECT_EQ(findPerson(context, photo.desc, 1, faces, &out.desc), 0u);
+    return cv::Mat(picture.rows, picture.cols, CV_8U, out.desc.plane[0], size_t(out.desc.pitch[0])).clone();
+}
+
 cv::Mat netMask(const PortraitMaskContext& context) {
     const ImageDesc& m = context.netMask;
     return cv::Mat(m.height, m.width, CV_8U, m.plane[0], size_t(m.pitch[0])).clone();
@@ -124,14 +134,21 @@ TEST(PortraitMask, HasWhatTheNetworkOnlySeesInTheMirror) {
         const int level = x < 200 ? x : x < 400 ? 400 - x : x - 400;  // darker to the right in the middle
         picture(cv::Rect(20 + x, 60, 1, 360)) = cv::Scalar::all(40 + level);
     }
-    const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
-    scene::Image out(PIXFMT_GRAY, 640, 480);
-    Mask mask(loadSlopeNet);
-    PortraitMask context(std::exchange(mask.context, nullptr));
-    ASSERT_EQ(findPerson(context, photo.desc, 1, {0, nullptr}, &out.desc), 0u);
-    const uint8_t* row = out.desc.plane[0] + 240 * out.desc.pitch[0];
-    for (const int x : {120, 320, 520}) EXPECT_GT(row[x], 60) << x;
-    EXPECT_EQ(row[5], 0);
+    const cv::Mat mask = find(picture, loadSlopeNet, {0, nullptr});
+    for (const int x : {120, 320, 520}) EXPECT_GT(mask.at<uint8_t>(240, x), 60) << x;
+    EXPECT_EQ(mask.at<uint8_t>(240, 5), 0);
+}
+
+TEST(PortraitMask, HasFarSmallerPeopleOnlyWhenTheAppNamesThem) {
+    cv::Mat picture(480, 640, CV_8UC3, cv::Scalar(0, 60, 60));
+    for (const cv::Rect& blue : {cv::Rect(40, 120, 200, 300), cv::Rect(560, 40, 40, 60)})
+        picture(blue) = cv::Scalar(255, 60, 60);
+    FaceRect face = {570, 50, 590, 80};
+    for (const int faceCount : {0, 1}) {
+        const cv::Mat mask = find(picture, loadColourNet<kBlue>, {faceCount, &face});
+        EXPECT_GT(mask.at<uint8_t>(270, 140), 127);
+        EXPECT_EQ(mask.at<uint8_t>(70, 580) > 127, faceCount == 1);
+    }
 }
 
 TEST(PortraitMask, LandmarksAndHintsAddToThePerson) {
