@@ -3,6 +3,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "drawn_person.h"
 #include "nets/carried_nets.h"
 #include "nets/optional/net_names.h"
 
@@ -70,28 +71,6 @@ TEST(CarriedNets, descriptionsHaveTheirFixedForm) {
     }
 }
 
-// A head, a neck and shoulders before a plain wall.
-cv::Mat drawPortrait(int side, cv::Mat* truth) {
-    cv::Mat picture(side, side, CV_8UC3, cv::Scalar(150, 165, 170));
-    *truth = cv::Mat::zeros(side, side, CV_8UC1);
-    const auto at = [&](double x, double y) { return cv::Point(int(x * side), int(y * side)); };
-    const auto ellipse = [&](cv::Point centre, cv::Point size, cv::Scalar colour) {
-        cv::ellipse(picture, centre, size, 0, 0, 360, colour, -1);
-        cv::ellipse(*truth, centre, size, 0, 0, 360, 255, -1);
-    };
-    ellipse(at(.5, 1.02), at(.36, .36), {90, 50, 40});      // jacket
-    ellipse(at(.5, .32), at(.17, .21), {30, 35, 45});       // hair
-    ellipse(at(.5, .62), at(.07, .14), {120, 150, 200});    // neck
-    ellipse(at(.5, .38), at(.135, .185), {135, 165, 215});  // face
-    for (const double x : {.445, .555}) {
-        ellipse(at(x, .36), at(.025, .012), {240, 240, 240});
-        ellipse(at(x, .36), at(.011, .012), {40, 40, 50});
-    }
-    ellipse(at(.5, .47), at(.045, .012), {90, 90, 170});
-    cv::GaussianBlur(picture, picture, {}, side / 200.);
-    return picture;
-}
-
 double overlap(const cv::Mat& a, const cv::Mat& b) { return cv::countNonZero(a & b) / double(cv::countNonZero(a | b)); }
 
 TEST(CarriedNets, findADrawnPerson) {
@@ -100,13 +79,16 @@ TEST(CarriedNets, findADrawnPerson) {
         NetRunner* runner = nullptr;
         const NetLoader loader = id == kPhotoPersonNet ? mcGetClSegNetLoader() : mcGetCpuSegNetLoader();
         ASSERT_EQ(netRunnerCreate(nullptr, id, loader, &runner), uint32_t(QVX_OK));
-        cv::Mat truth;
-        cv::Mat picture = drawPortrait(runner->width, &truth);
+        scene::Scene portrait = wall(runner->width, runner->height);
+        const float scale = float(runner->width) / 400;
+        addPerson(portrait, scale, -120 * scale, -80 * scale);
+        const scene::Capture drawn = scene::render(portrait);
+        cv::Mat picture = drawn.main;
         if (id == kVideoPersonNet) cv::cvtColor(picture, picture, cv::COLOR_BGR2RGB);
         cv::Mat mask(picture.size(), CV_8UC1);
         for (int run = 0; run < 2; ++run) {
             ASSERT_EQ(netRunnerRun(runner, picture.data, 0, mask.data, 0), QVX_OK);
-            EXPECT_GT(overlap(mask > 127, truth), 0.85);
+            EXPECT_GT(overlap(mask > 127, peopleOf(drawn)), 0.95);
         }
         netRunnerDestroy(&runner);
         EXPECT_EQ(runner, nullptr);
