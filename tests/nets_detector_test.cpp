@@ -82,11 +82,13 @@ TEST(SubjectInput, readsCameraFormats) {
 TEST(SubjectDecoding, aCellNamesCentreAndSize) {
     SubjectHead head = {"", 8, {{175, 210}, {91, 189}, {91, 100}}, std::vector<float>(18 * 64, 0.f)};
     for (int a = 0; a < 3; ++a) std::fill_n(&head.output[(6 * a + 4) * 64], 64, -9.f);
-    head.output[(6 * 1 + 4) * 64 + 4 * 8 + 3] = 2;  // the second anchor, at (3, 4)
+    const auto value = [&](int plane) -> float& { return head.output[size_t((6 * 1 + plane) * 64 + 4 * 8 + 3)]; };
+    value(4) = 2;  // the second anchor, at (3, 4)
+    value(0) = 9;  // to the right in its cell
     std::vector<SubjectCandidate> found;
     mcSuperNetCLDecode(head, &found, 0.75f);
     ASSERT_EQ(found.size(), 1u);
-    EXPECT_FLOAT_EQ(found[0].cx, 3.5f / 8);
+    EXPECT_NEAR(found[0].cx, 4 / 8.f, 1e-3);
     EXPECT_FLOAT_EQ(found[0].cy, 4.5f / 8);
     EXPECT_FLOAT_EQ(found[0].w, 91 / 256.f);
     EXPECT_FLOAT_EQ(found[0].h, 189 / 256.f);
