@@ -112,6 +112,26 @@ TEST(Refocus, TheSubjectStaysSharpUpToItsRimAndLeavesNoHalo) {
     EXPECT_LT(error(outside > 20), 2);
 }
 
+// The subject covers 0.7 % of the picture.
+TEST(Refocus, BehindATinySubjectTheWallIsSoft) {
+    const scene::Capture capture =
+        scene::render(quietScene(1000, 750,
+                                 {{Shape::Rectangle, 0, 0, 1000, 750, 10, {120, 130, 110}, 45, 0},
+                                  {Shape::Rectangle, 465, 340, 70, 75, 24, {70, 130, 200}, 45, 1}}));
+    cv::Mat photo;
+    cv::cvtColor(capture.main, photo, cv::COLOR_BGR2YCrCb);
+    const cv::Mat seen = refocus(capture.main, capture.disparity, 2, {500, 377});
+    auto detail = [](const cv::Mat& picture, const cv::Rect& where) {
+        cv::Mat luma, edges;
+        cv::extractChannel(picture(where), luma, 0);
+        cv::Laplacian(luma, edges, CV_32F);
+        return cv::norm(edges, cv::NORM_L1);
+    };
+    const cv::Rect subject(475, 350, 50, 55), wall(50, 50, 300, 650);
+    EXPECT_GT(detail(seen, subject), 0.8 * detail(photo, subject));
+    EXPECT_LT(detail(seen, wall), 0.4 * detail(photo, wall));
+}
+
 // The blur works on pixels twice as large as those of the photograph.
 TEST(Refocus, OutlinesHaveNoSteps) {
     const cv::Scalar dark(40, 40, 40), bright(220, 220, 220);

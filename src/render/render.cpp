@@ -115,9 +115,14 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
         if (status != QVX_OK) return status;
     }
     const cv::Mat& map = engine->capture.disparity;
+    if (map.empty()) return QVX_OK;
+    const int64_t fx = std::clamp(param->focusX, 0, src->width - 1), fy = std::clamp(param->focusY, 0, src->height - 1);
+    const int x = int(fx * map.cols / src->width), y = int(fy * map.rows / src->height);
+    const auto inFocus = uint32_t(bokehFocusDepth(map, x, y));
     uint32_t lo, hi;
     imgHistPercentileRange(&map, &lo, &hi, 20);
-    if (hi < lo + kLeastDepthRange) return QVX_OK;  // an empty map too
+    // What is in focus counts, however small it is.
+    if (std::max(hi, inFocus) < std::min(lo, inFocus) + kLeastDepthRange) return QVX_OK;
 
     // A quarter-size working image needs half the aperture.
     const int halving = engine->renderSettings.quarterSize ? 1 : 0;
@@ -135,10 +140,7 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     const uint32_t status = bokehSetIO(r.get(), src, dst);
     if (status != QVX_OK) return status;
     bokehInit(r.get(), map, lo, hi);
-
-    const int64_t fx = std::clamp(param->focusX, 0, src->width - 1), fy = std::clamp(param->focusY, 0, src->height - 1);
-    const int x = int(fx * map.cols / src->width), y = int(fy * map.rows / src->height);
-    bokehDepthStretch(r.get(), map, uint32_t(bokehFocusDepth(map, x, y)));
+    bokehDepthStretch(r.get(), map, inFocus);
     const int focus = bokehFocusDepth(r->depthMap, x, y);
     matte->levelMap = runChain(*r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
     bokehWriteOutput(r.get(), dst);
