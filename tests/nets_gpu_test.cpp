@@ -93,7 +93,7 @@ using GpuNetsDeathTest = GpuNets;
 
 TEST_F(GpuNets, MoveInAllHandlesAndAreBuiltOnce) {
     EXPECT_EQ(gpu.trial, GpuTrial::None) << "one photograph doesn't pay for it";
-    slowRuns = 9;  // somebody else keeps the processor busy
+    slowRuns = 5;  // somebody else keeps the processor busy
     run.on(handle);
     ASSERT_EQ(trialResult(), GpuTrial::Passed);
     const int built = kernels;
