@@ -157,7 +157,7 @@ TEST(UpdateIO, RendersTheSamePhotographFromOtherMemory) {
     auto setUp = [&](BokehRenderer& r, const scene::Image& src, scene::Image& dst) {
         ASSERT_EQ(bokehSetIO(&r, &src.desc, &dst.desc), 0u);
         bokehInit(&r, map, 60, 200);
-        bokehDepthStretch(&r, map, 60);
+        bokehDepthStretch(&r, map);
     };
     auto render = [](BokehRenderer& r, scene::Image& dst) {
         bokehRenderDefault(r, 112, 20);

@@ -104,6 +104,13 @@ TEST(Render, CutsTheSubjectOut) {
     expectWithin(luma(matte.desc)(kLeft), 255, 255);
     expectWithin(luma(matte.desc)(kRight), 0, 0);
 
+    // A subject has some depth: of a slope, the third around the focus stays.
+    bkimEngineReset(engine.get());
+    cv::Mat slope(189, 252, CV_8U);
+    for (int x = 0; x < slope.cols; ++x) slope.col(x) = x;
+    ASSERT_EQ(render(engine.get(), blobOf(slope), src.desc, {400, 300, 64}, &dst.desc), 0u);
+    EXPECT_NEAR(double(cv::countNonZero(luma(dst.desc))) / cv::countNonZero(luma(src.desc)), 0.33, 0.1);
+
     // A photograph smaller than the map has a mask too.
     bkimEngineReset(engine.get());
     const scene::Image small = checkers(200, 150);
@@ -263,8 +270,9 @@ TEST(Render, StaysInsideOddAndSmallPictures) {
                 cv::randu(picture, 0, 256);
                 const scene::Image src = scene::fromBgr(picture, format, 5);
                 scene::Image dst(format, size.width, size.height, 3);
-                EXPECT_EQ(render(makeEngine(effect).get(), blobOf(map), src.desc,
-                                 {size.width / 3, size.height / 2, 100}, &dst.desc),
+                // The focus lies outside, too.
+                EXPECT_EQ(render(makeEngine(effect).get(), blobOf(map), src.desc, {3 * size.width, -size.height, 100},
+                                 &dst.desc),
                           0u);
                 EXPECT_TRUE(dst.guardsIntact() && src.guardsIntact()) << size;
                 if (format != PIXFMT_NV21 || size.width % 2 == 0) continue;

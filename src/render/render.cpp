@@ -16,6 +16,7 @@
 
 namespace {
 
+constexpr uint32_t kLeastDepthRange = 5;               // a flatter map has nothing to blur
 constexpr int32_t kLeastRadius = 3, kMostRadius = 70;  // of the aperture; the second at intensity 100
 // An effect mode that the public header has no name for.
 constexpr uint32_t kPlainBlur = 4;
@@ -53,6 +54,20 @@ uint32_t readMap(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize) {
 int bokehFocusDepth(const cv::Mat& map, int x, int y) {
     return imgMedianAround(map.data, int32_t(map.step), map.cols, map.rows, x, y);
 }
+
+// The disparities that a render tells apart: the middle 90 % of the map, or 96 % where that is flat, and always what is
+// in focus, however small it is.
+struct DepthRange {
+    uint32_t lo = 0, hi = 0;
+
+    DepthRange(const cv::Mat& map, uint32_t inFocus) {
+        imgHistPercentileRange(&map, &lo, &hi, 50);
+        if (isFlat()) imgHistPercentileRange(&map, &lo, &hi, 20);
+        lo = std::min(lo, inFocus);
+        hi = std::max(hi, inFocus);
+    }
+    bool isFlat() const { return hi < lo + kLeastDepthRange; }
+};
 
 // The photograph as it is, in dst's format. QVX_UNSUPPORTED, with nothing written, when it can't be brought to that.
 uint32_t bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst) {
@@ -118,11 +133,8 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     if (map.empty()) return QVX_OK;
     const int64_t fx = std::clamp(param->focusX, 0, src->width - 1), fy = std::clamp(param->focusY, 0, src->height - 1);
     const int x = int(fx * map.cols / src->width), y = int(fy * map.rows / src->height);
-    const auto inFocus = uint32_t(bokehFocusDepth(map, x, y));
-    uint32_t lo, hi;
-    imgHistPercentileRange(&map, &lo, &hi, 20);
-    // What is in focus counts, however small it is.
-    if (std::max(hi, inFocus) < std::min(lo, inFocus) + kLeastDepthRange) return QVX_OK;
+    const DepthRange range(map, uint32_t(bokehFocusDepth(map, x, y)));
+    if (range.isFlat()) return QVX_OK;
 
     // A quarter-size working image needs half the aperture.
     const int halving = engine->renderSettings.quarterSize ? 1 : 0;
@@ -139,8 +151,8 @@ uint32_t render(RefocusEngine* engine, const uint8_t* blob, int32_t blobSize, co
     std::unique_ptr<BokehRenderer> r = makeRenderer(engine);
     const uint32_t status = bokehSetIO(r.get(), src, dst);
     if (status != QVX_OK) return status;
-    bokehInit(r.get(), map, lo, hi);
-    bokehDepthStretch(r.get(), map, inFocus);
+    bokehInit(r.get(), map, range.lo, range.hi);
+    bokehDepthStretch(r.get(), map);
     const int focus = bokehFocusDepth(r->depthMap, x, y);
     matte->levelMap = runChain(*r, focus, std::max((kMostRadius * intensity + 50) / 100, kLeastRadius));
     bokehWriteOutput(r.get(), dst);

@@ -119,22 +119,12 @@ void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t
     makeEdgeMap(r, disparity);
 }
 
-void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity, uint32_t inFocus) {
+void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity) {
+    const int lo = r->depthLow, hi = r->depthHigh;
     r->depthMap = WorkImage(*r->memory, disparity.rows, disparity.cols, CV_8U);
-    uint32_t lo, hi;
-    imgHistPercentileRange(&disparity, &lo, &hi, 50);
-    // A small subject before a plain wall: nearly everything has one depth, give or take a little.
-    if (hi < lo + kLeastDepthRange) {
-        lo = r->depthLow;
-        hi = r->depthHigh;
-    }
-    // Else what is nearest behind a small subject would be as sharp.
-    lo = std::min(lo, inFocus);
-    hi = std::max(hi, inFocus);
-    const float scale = 128.0f / float(int(hi) - int(lo));
+    const float scale = 128.0f / float(hi - lo);
     uint8_t table[256];
-    for (int i = 0; i < 256; ++i)
-        table[i] = i <= int(lo) ? 112 : i >= int(hi) ? 240 : uint8_t(scale * float(i - int(lo)) + 112.0f);
+    for (int i = 0; i < 256; ++i) table[i] = i <= lo ? 112 : i >= hi ? 240 : uint8_t(scale * float(i - lo) + 112.0f);
     forRows(r->pool, disparity.rows, [&](int y) {
         const uint8_t* d = disparity.ptr(y);
         uint8_t* o = r->depthMap.ptr(y);

@@ -32,7 +32,7 @@ struct BokehRenderer {
     std::unique_ptr<OwnedImage> ownSrc, ownDst;
     WorkImage smoothedLuma;  // of src, when guideSmoothing is on
 
-    uint8_t depthLow = 0, depthHigh = 255;  // the disparity map's 2 % and 98 % points
+    uint8_t depthLow = 0, depthHigh = 255;  // the disparities that the render tells apart
 
     // Fresh memory costs as much as many a step, so all images of a render share one block.
     std::unique_ptr<WorkMemory> memory;  // before the images, which give their memory back to it
@@ -53,12 +53,8 @@ uint32_t bokehSetIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst);
 // Hands the rendered picture to dst where that isn't done yet: chroma order, RGB.
 void bokehWriteOutput(BokehRenderer* r, ImageDesc* dst);
 
-// Makes the working images and fills workY, workVU and edgeMap. lo and hi: the disparity map's 2 % and 98 %
-// points.
+// Makes the working images and fills workY, workVU and edgeMap. lo and hi: the disparities to tell apart; they differ.
 void bokehInit(BokehRenderer* r, const cv::Mat& disparity, uint32_t lo, uint32_t hi);
 
-// Fills depthMap: the middle 90 % of the disparities, and the one in focus, spread over 112 .. 240, whatever the
-// capture's range.
-void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity, uint32_t inFocus);
-
-constexpr uint32_t kLeastDepthRange = 5;  // a flatter map has nothing to blur
+// Fills depthMap: these disparities spread over 112 .. 240, whatever the capture's range.
+void bokehDepthStretch(BokehRenderer* r, const cv::Mat& disparity);
