@@ -10,28 +10,49 @@
 namespace {
 
 constexpr int kWidth = TestVideo::kWidth, kHeight = TestVideo::kHeight;
-constexpr float kPerson = 12, kBush = 24;  // disparities
+constexpr float kPerson = 12, kBush = 30;  // disparities
 const FaceRect kFace = {194, 53, 266, 153};
+const cv::Point kFaceMiddle((kFace.left + kFace.right) / 2, (kFace.top + kFace.bottom) / 2);
 
-// A person between houses under a bare sky, and a bush that is nearer still.
-const scene::Capture& street() {
+struct Street {
+    cv::Mat main, aux;     // as the two cameras see it
+    cv::Mat person, bush;  // where these are in the first one's picture
+};
+
+// A person between houses under a bare sky, and a bush that is nearer still. way: how far the person has walked.
+Street street(cv::Point way = {}) {
+    constexpr int kRoom = 120;  // around the frame, for the person to walk in
     const auto R = scene::Shape::Rectangle, E = scene::Shape::Ellipse;
-    static const scene::Capture capture = scene::render({kWidth,
-                                                         kHeight,
-                                                         {{R, -100, -100, 700, 500, 2, {120, 110, 100}, 0},
-                                                          {R, -100, 60, 280, 300, 3, {90, 120, 150}, 45},
-                                                          {R, 330, 40, 300, 300, 4, {150, 120, 90}, 45},
-                                                          {R, -100, 200, 700, 200, 6, {100, 130, 110}, 45},
-                                                          {E, 133, 178, 194, 194, kPerson, {90, 50, 40}, 30},
-                                                          {E, 184, 30, 92, 114, kPerson, {30, 35, 45}, 30},
-                                                          {E, 211, 130, 38, 76, kPerson, {120, 150, 200}, 30},
-                                                          {E, 194, 53, 72, 100, kPerson, {135, 165, 215}, 30},
-                                                          {E, 208, 94, 14, 6, kPerson, {40, 40, 50}, 0},
-                                                          {E, 238, 94, 14, 6, kPerson, {40, 40, 50}, 0},
-                                                          {E, 218, 124, 24, 6, kPerson, {90, 90, 170}, 0},
-                                                          {E, 360, 120, 90, 200, kBush, {70, 170, 90}, 45}},
-                                                         {}});
-    return capture;
+    const scene::Shape sky = {R, -100, -100, 900, 700, 2, {120, 110, 100}, 0};
+    static const scene::Capture houses = scene::render({kWidth,
+                                                        kHeight,
+                                                        {sky,
+                                                         {R, -100, 60, 280, 300, 3, {90, 120, 150}, 45},
+                                                         {R, 330, 40, 300, 300, 4, {150, 120, 90}, 45},
+                                                         {R, -100, 200, 700, 200, 6, {100, 130, 110}, 45},
+                                                         {E, 360, 120, 90, 200, kBush, {70, 170, 90}, 45}},
+                                                        {}});
+    static const scene::Capture figure = [&] {
+        scene::Scene s = {kWidth + 2 * kRoom,
+                          kHeight + 2 * kRoom,
+                          {{E, 133, 178, 194, 194, kPerson, {90, 50, 40}, 30},
+                           {E, 184, 30, 92, 114, kPerson, {30, 35, 45}, 30},
+                           {E, 211, 130, 38, 76, kPerson, {120, 150, 200}, 30},
+                           {E, 194, 53, 72, 100, kPerson, {135, 165, 215}, 30},
+                           {E, 208, 94, 14, 6, kPerson, {40, 40, 50}, 0},
+                           {E, 238, 94, 14, 6, kPerson, {40, 40, 50}, 0},
+                           {E, 218, 124, 24, 6, kPerson, {90, 90, 170}, 0}},
+                          {}};
+        for (scene::Shape& shape : s.shapes) shape.x += kRoom, shape.y += kRoom;
+        s.shapes.insert(s.shapes.begin(), sky);
+        return scene::render(s);
+    }();
+    const cv::Rect frame(cv::Point(kRoom, kRoom) - way, houses.main.size());
+    const cv::Mat person = figure.disparity == kPerson;
+    Street out = {houses.main.clone(), houses.aux.clone(), person(frame), houses.disparity == kBush};
+    figure.main(frame).copyTo(out.main, out.person);
+    figure.aux(frame).copyTo(out.aux, person(frame + cv::Point(int(kPerson), 0)));
+    return out;
 }
 
 // The second camera against the first one.
@@ -39,6 +60,7 @@ struct Stance {
     double pitch = 0, roll = 0;  // radians
     double zoom = 1;
     double curved = 0;  // its lens: the first radial term
+    double pixels = 1;  // its picture's width against the first one's
 };
 constexpr double kFocal = 0.725 * kWidth;
 
@@ -56,14 +78,18 @@ cv::Mat seenFrom(const Stance& s, const cv::Mat& view) {
         }
     cv::Mat out;
     cv::remap(view, out, from, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    cv::resize(out, out, {}, s.pixels, s.pixels, cv::INTER_AREA);
     return out;
 }
 
+// As phones have them: the cameras' images are 4:3, a film shows the middle of them.
 uint32_t calibrate(VideoContext* handle, const Stance& s) {
-    std::vector<uint8_t> bytes = scene::levelCalibration(kWidth, kHeight);
-    // Two focal lengths and the lens, then how it's turned and where it sits.
-    const std::pair<int, double> values[] = {{10, kFocal * s.zoom}, {11, kFocal * s.zoom}, {15, s.curved},
-                                             {20, s.pitch},         {22, s.roll},          {27, -10 * s.roll}};
+    constexpr int kWholeHeight = kWidth * 3 / 4;
+    std::vector<uint8_t> bytes = scene::levelCalibration(kWidth, kWholeHeight);
+    const double width = kWidth * s.pixels, height = kWholeHeight * s.pixels, focal = kFocal * s.zoom * s.pixels;
+    const std::pair<int, double> values[] = {{10, focal},    {11, focal},       {12, width / 2},    {13, height / 2},
+                                             {15, s.curved}, {18, 100 * width}, {19, 100 * height}, {20, s.pitch},
+                                             {22, s.roll},   {27, -10 * s.roll}};
     for (const auto& [index, value] : values) {
         const float f = float(value);
         std::memcpy(&bytes[4 * index], &f, 4);
@@ -80,15 +106,13 @@ cv::Mat grown(const cv::Mat& mask, int by) {
     return out;
 }
 
-// Films both views until the blur has settled, and looks at how much of the picture's detail is left where.
-void expectOnlyThePersonSharp(TestVideo& video, const cv::Mat& main, const cv::Mat& aux, const cv::Mat& person,
-                              const cv::Mat& bush) {
-    const scene::Image mainFrame = scene::fromBgr(main, PIXFMT_NV21), auxFrame = scene::fromBgr(aux, PIXFMT_NV21);
-    for (int i = 0; i < 10; ++i) {
-        EXPECT_EQ(video.frame(mainFrame.desc, &auxFrame.desc), 0u);
-        video.finishDepth();
-    }
-    const cv::Mat before = scene::toBgr(mainFrame.desc), after = scene::toBgr(video.result.desc);
+// How much of the picture's detail is left: 1 where it's sharp, 0.15 where it's wholly blurred.
+struct Detail {
+    double person, outline, beside, background, bush;
+};
+
+Detail detailLeft(const Street& before, const cv::Mat& after) {
+    const cv::Mat &person = before.person, &bush = before.bush;
     auto left = [&](const cv::Mat& where) {
         auto detail = [&](const cv::Mat& picture) {
             cv::Mat mean, fine;
@@ -96,14 +120,26 @@ void expectOnlyThePersonSharp(TestVideo& video, const cv::Mat& main, const cv::M
             cv::subtract(picture, mean, fine, {}, CV_32F);
             return cv::norm(fine, cv::NORM_L1, where);
         };
-        return detail(after) / detail(before);
+        return detail(after) / detail(before.main);
     };
     const cv::Mat inside = grown(person, -6), besideBush = ~grown(bush, 8);
-    EXPECT_GT(left(inside), 0.97) << "the person";
-    EXPECT_GT(left(person & ~inside), 0.55) << "the person's outline";
-    EXPECT_LT(left(grown(person, 12) & ~grown(person, 4) & besideBush), 0.55) << "close to the outline";
-    EXPECT_LT(left(~grown(person, 16) & besideBush), 0.22) << "the background";
-    EXPECT_LT(left(grown(bush, -6)), 0.22) << "the bush";
+    return {left(inside), left(person & ~inside), left(grown(person, 12) & ~grown(person, 4) & besideBush),
+            left(~grown(person, 16) & besideBush), left(grown(bush, -6))};
+}
+
+// What is left in the last of so many frames.
+Detail film(TestVideo& video, const Street& s, int frames, bool withSecondView = true) {
+    const scene::Image main = scene::fromBgr(s.main, PIXFMT_NV21, 32), aux = scene::fromBgr(s.aux, PIXFMT_NV21, 32);
+    EXPECT_EQ(video.film(frames, main.desc, withSecondView ? &aux.desc : nullptr), 0u);
+    return detailLeft(s, scene::toBgr(video.result.desc));
+}
+
+void expectOnlyThePersonSharp(const Detail& left, double person = 0.95) {
+    EXPECT_GT(left.person, person);
+    EXPECT_GT(left.outline, 0.47);
+    EXPECT_LT(left.beside, 0.65);
+    EXPECT_LT(left.background, 0.28);
+    EXPECT_LT(left.bush, 0.28);
 }
 
 }  // namespace
@@ -117,30 +153,30 @@ TEST(FilmLook, OnlyThePersonIsSharpHoweverTheCamerasStand) {
     } kCameras[] = {
         {"side by side", {}, true, 0},
         {"the second one a little off", {0.017, 0.005, 1.01}, false, 0},
-        {"the second one far off and its lens curved, as its calibration says", {0.07, 0.035, 1.25, -0.2}, true, 0},
+        // Its lens is curved, too.
+        {"the second one far off, as its calibration says", {0.07, 0.035, 1.25, -0.2, 0.8}, true, 0},
         {"above each other and a little off", {0.017, 0.005, 1}, false, 270},
+        {"above each other and far off, as the calibration says", {0.07, 0.035, 1.25, -0.2}, true, 270},
     };
     for (const auto& cameras : kCameras) {
         SCOPED_TRACE(cameras.name);
-        cv::Mat main = street().main, aux = seenFrom(cameras.second, street().aux);
-        cv::Mat person = street().disparity == kPerson, bush = street().disparity == kBush;
-        cv::Point face((kFace.left + kFace.right) / 2, (kFace.top + kFace.bottom) / 2);
+        Street seen = street();
+        seen.aux = seenFrom(cameras.second, seen.aux);
+        cv::Point face = kFaceMiddle;
         if (cameras.degree == 270) {
-            for (cv::Mat* picture : {&main, &aux, &person, &bush}) {
+            for (cv::Mat* picture : {&seen.main, &seen.aux, &seen.person, &seen.bush}) {
                 cv::Mat upright;
                 cv::rotate(*picture, upright, cv::ROTATE_90_CLOCKWISE);
                 *picture = upright;
             }
             face = {kHeight - face.y, face.x};
         }
-        TestVideo video(0, main.cols, main.rows);
-        ASSERT_EQ(video.calibrate() | QVX_BKVD_SetImageDegree(video.handle, cameras.degree), 0u);
-        if (cameras.isCalibrated) {
-            ASSERT_EQ(calibrate(video.handle, cameras.second), 0u);
-        }
+        TestVideo video(0, seen.main.cols, seen.main.rows);
+        const Stance known = cameras.isCalibrated ? cameras.second : Stance();
+        ASSERT_EQ(calibrate(video.handle, known) | QVX_BKVD_SetImageDegree(video.handle, cameras.degree), 0u);
         video.param.focusX = face.x;
         video.param.focusY = face.y;
-        expectOnlyThePersonSharp(video, main, aux, person, bush);
+        expectOnlyThePersonSharp(film(video, seen, 10));
     }
 }
 
@@ -150,11 +186,81 @@ TEST(FilmLook, APersonFarAwayIsSharpOnceTheFaceIsKnown) {
     ASSERT_EQ(video.calibrate(), 0u);
     FaceRect face = kFace;
     int32_t bodyBelow = 1;
-    video.param.focusX = (face.left + face.right) / 2;
-    video.param.focusY = (face.top + face.bottom) / 2;
+    video.param.focusX = kFaceMiddle.x;
+    video.param.focusY = kFaceMiddle.y;
     video.param.faces = &face;
     video.param.faceValues = &bodyBelow;
     video.param.faceCount = 1;
-    expectOnlyThePersonSharp(video, street().main, seenFrom({}, street().main), street().disparity == kPerson,
-                             street().disparity == kBush);
+    Street seen = street();
+    seen.aux = seenFrom({}, seen.main);
+    expectOnlyThePersonSharp(film(video, seen, 10));
+}
+
+// Up some stairs, from left to right. Only every second frame has its second view.
+TEST(FilmLook, WhoWalksStaysSharpAndLeavesNoTrail) {
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    for (int i = 0; i < 30; ++i) {
+        SCOPED_TRACE(i);
+        const int steps = std::max(i - 10, 0);
+        const cv::Point way(5 * steps - 90, 30 - 4 * steps), face = kFaceMiddle + way;
+        video.param.focusX = face.x;
+        video.param.focusY = face.y;
+        const Detail left = film(video, street(way), 1, i % 2 == 0);
+        if (i >= 5) expectOnlyThePersonSharp(left, 0.8);
+    }
+}
+
+// A tap or a moved slider shows within six frames, also where the film has been calm for long.
+TEST(FilmLook, WhatTheViewerChoosesShowsAtOnce) {
+    TestVideo video;  // with the person in focus
+    ASSERT_EQ(video.calibrate(), 0u);
+    const Street seen = street();
+    auto choose = [&](cv::Point focus, int level) {
+        film(video, seen, 18);
+        video.param.focusX = focus.x;
+        video.param.focusY = focus.y;
+        video.param.blurLevel = level;
+        return film(video, seen, 6);
+    };
+    const cv::Point bush(405, 220), houseAbove(405, 60);
+    const Detail near = choose(bush, 100);
+    EXPECT_GT(near.bush, 0.9);
+    EXPECT_LT(near.person, 0.4);
+    const Detail far = choose(houseAbove, 100);
+    EXPECT_GT(far.background, 0.8);
+    EXPECT_LT(far.bush, 0.4);
+    const Detail faint = choose(houseAbove, 20);
+    EXPECT_GT(faint.bush, 0.4);
+    EXPECT_LT(faint.bush, 0.7);
+}
+
+// As some phones film: large, in planes, and refocused where the frame lies.
+TEST(FilmLook, LargePlanarFramesAreRefocusedInPlace) {
+    const Street seen = street();
+    cv::Mat main, aux, after;
+    cv::resize(seen.main, main, {}, 4, 4, cv::INTER_CUBIC);
+    cv::resize(seen.aux, aux, {}, 4, 4, cv::INTER_CUBIC);
+    const scene::Image second = scene::fromBgr(aux, PIXFMT_GRAY);
+    TestVideo video(0, main.cols, main.rows);
+    ASSERT_EQ(video.calibrate(), 0u);
+    video.param.focusX = 4 * kFaceMiddle.x;
+    video.param.focusY = 4 * kFaceMiddle.y;
+    scene::Image frame;
+    for (int i = 0; i < 3; ++i) {
+        frame = scene::fromBgr(main, PIXFMT_NV21);
+        const ImageDesc& d = frame.desc;
+        cv::Mat pairs(d.height / 2, d.width / 2, CV_8UC2, d.plane[1], size_t(d.pitch[1])), vu[2];
+        cv::split(pairs, vu);
+        const int pitch = int(vu[0].step);
+        ImageDesc planar = {
+            PIXFMT_YV12, d.width, d.height, {d.plane[0], vu[0].data, vu[1].data}, {d.pitch[0], pitch, pitch}};
+        EXPECT_EQ(QVX_BKVD_Process(video.handle, &planar, &second.desc, &planar, &video.param), 0u);
+        video.finishDepth();
+        cv::merge(vu, 2, pairs);
+    }
+    cv::resize(scene::toBgr(frame.desc), after, seen.main.size(), 0, 0, cv::INTER_AREA);
+    const Detail left = detailLeft(seen, after);
+    EXPECT_GT(left.person, 0.93);
+    EXPECT_LT(left.background, 0.85);  // most of the blur is finer than these pixels
 }

@@ -43,6 +43,21 @@ struct TestVideo {
         if (engine.estimator) kxDepthWaitForJob(engine.estimator.get());
     }
 
+    // So many frames of one picture, each with the depth of the one before. Answers what the last one did.
+    uint32_t film(int frames, const ImageDesc& main, const ImageDesc* aux) {
+        uint32_t last = 0;
+        while (frames-- > 0) {
+            last = frame(main, aux);
+            finishDepth();
+        }
+        return last;
+    }
+
+    // By how many gray levels the last frame differs from the one that the camera took.
+    double blur(const ImageDesc& main, const cv::Rect& part) const {
+        return cv::norm(lumaOf(main)(part), lumaOf(result.desc)(part), cv::NORM_L1) / part.area();
+    }
+
     static const scene::Capture& capture() {
         static const scene::Capture c = scene::render(scene::wallAndSquare(kWidth, kHeight, 4, 20));
         return c;

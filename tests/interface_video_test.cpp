@@ -17,24 +17,21 @@ bool copied(const ImageDesc& from, const ImageDesc& to) {
 }
 
 // What twenty frames of a square at this disparity before a wall bring.
-uint32_t report(uint32_t mode, int width, float far, float near, int faceHeight, int distanceParam = 0) {
+uint32_t report(uint32_t mode, int width, float far, float near, int faceHeight, int distanceParam = 0,
+                bool focusOnTheWall = false) {
     const int height = width / 2;
     const scene::Capture capture = scene::render(scene::wallAndSquare(width, height, far, near));
     const scene::Image main = scene::fromBgr(capture.main, PIXFMT_NV21), aux = scene::fromBgr(capture.aux, PIXFMT_NV21);
     TestVideo video(mode, width, height);
     EXPECT_EQ(video.calibrate(), 0u);
     QVX_BKVD_SetDistanceParam(video.handle, distanceParam);
+    if (focusOnTheWall) video.param.focusX = width / 6;
     FaceRect face = {width / 2, height / 2, width / 2 + 100, height / 2 + faceHeight};
     int32_t upright = 1;
     video.param.faces = &face;
     video.param.faceValues = &upright;
     video.param.faceCount = faceHeight > 0;
-    uint32_t last = 0;
-    for (int i = 0; i < 20; ++i) {
-        last = video.frame(main.desc, &aux.desc);
-        video.finishDepth();
-    }
-    return last;
+    return video.film(20, main.desc, &aux.desc);
 }
 
 }  // namespace
@@ -130,15 +127,24 @@ TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {
 // Distances are 0.725 * width / (disparity - 1) for these cameras.
 TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
     const uint32_t tooFar = QVX_VIDEO_TOO_FAR, noDepth = QVX_VIDEO_NO_DEPTH, noFace = QVX_VIDEO_NO_FACE;
-    EXPECT_EQ(report(0, 640, 0, 3, 0), tooFar);         // 232
-    EXPECT_EQ(report(0, 570, 0, 3, 0), 0u);             // 206
-    EXPECT_EQ(report(0, 570, 0, 3, 60), tooFar);        // with a small face
-    EXPECT_EQ(report(0, 570, 0, 3, 63), 0u);            // with a large one
-    EXPECT_EQ(report(1, 480, -10, 4, 60, 30), tooFar);  // 116
+    EXPECT_EQ(report(0, 640, 0, 3, 0), tooFar);  // 232
+    EXPECT_EQ(report(0, 570, 0, 3, 0), 0u);      // 206
+    EXPECT_EQ(report(0, 640, 3, 20, 0, 0, true), tooFar);
+    EXPECT_EQ(report(0, 570, 0, 3, 60), tooFar);      // with a small face
+    EXPECT_EQ(report(0, 570, 0, 3, 63), 0u);          // with a large one
+    EXPECT_EQ(report(1, 480, 0, 4, 60, 30), tooFar);  // 116
     // Nothing but a wall.
     EXPECT_EQ(report(0, 480, 12, 12, 0), noDepth);
     EXPECT_EQ(report(1, 480, 12, 12, 0, 30), noFace);
     EXPECT_EQ(report(1, 480, 12, 12, 60, 30), 0u);
+}
+
+TEST(VideoReport, TellsOfAFingerOnTheSecondLens) {
+    const scene::Image finger(PIXFMT_NV21, TestVideo::kWidth, TestVideo::kHeight, 0, 40);
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    EXPECT_EQ(video.film(20, video.main().desc, &finger.desc), uint32_t(QVX_VIDEO_NO_MATCH));
+    EXPECT_EQ(video.film(20, video.main().desc, &video.aux().desc), 0u);
 }
 
 // Where the sensors lie and the app turns their pictures upright, things move down the columns from view to view.
@@ -188,25 +194,18 @@ TEST(VideoFilm, AStillPictureShowsNoStep) {
 
     TestVideo video;
     ASSERT_EQ(video.calibrate(), 0u);
-    auto luma = [](const scene::Image& image) {
-        return cv::Mat(kHeight, kWidth, CV_8U, image.desc.plane[0], size_t(image.desc.pitch[0]));
-    };
     // The largest change of the picture from one frame to the next.
     auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
         double largest = 0;
         while (count-- > 0) {
             video.param.focusX ^= 8;  // trembles, as a face tracker's does
-            const cv::Mat last = luma(video.result).clone();
-            EXPECT_EQ(video.frame(view.desc, &second.desc), 0u);
-            largest = std::max(largest, cv::norm(last, luma(video.result), cv::NORM_L1) / double(last.total()));
-            video.finishDepth();
+            const cv::Mat last = lumaOf(video.result.desc).clone();
+            EXPECT_EQ(video.film(1, view.desc, &second.desc), 0u);
+            largest = std::max(largest, cv::norm(last, lumaOf(video.result.desc), cv::NORM_L1) / double(last.total()));
         }
         return largest;
     };
-    auto blur = [&](const scene::Image& view, int x) {
-        const cv::Rect part(x, 20, 100, 230);
-        return cv::norm(luma(view)(part), luma(video.result)(part), cv::NORM_L1) / part.area();
-    };
+    auto blur = [&](const scene::Image& view, int x) { return video.blur(view.desc, {x, 20, 100, 230}); };
     constexpr int kLeft = 20, kRight = 360;
 
     frames(29, main, firstAux);
@@ -228,75 +227,73 @@ TEST(VideoFilm, WhatComesNearLaterGetsItsDepth) {
     ASSERT_EQ(video.calibrate(), 0u);
     const scene::Capture near = scene::render(scene::wallAndSquare(TestVideo::kWidth, TestVideo::kHeight, 4, 44));
     const scene::Image main = scene::fromBgr(near.main, PIXFMT_NV21), aux = scene::fromBgr(near.aux, PIXFMT_NV21);
-    auto frames = [&](int count, const scene::Image& view, const scene::Image& second) {
-        while (count-- > 0) {
-            video.frame(view.desc, &second.desc);
-            video.finishDepth();
-        }
-    };
-    auto blur = [&](const cv::Rect& part) {
-        auto luma = [](const ImageDesc& d) {
-            return cv::Mat(d.height, d.width, CV_8U, d.plane[0], size_t(d.pitch[0]));
-        };
-        return cv::norm(luma(main.desc)(part), luma(video.result.desc)(part), cv::NORM_L1) / part.area();
-    };
-    frames(65, video.main(), video.aux());
-    frames(90, main, aux);
-    EXPECT_GT(blur({20, 20, 60, 230}), 5) << "the wall";
-    EXPECT_LT(blur({200, 110, 80, 50}), 1) << "the square";
+    video.film(65, video.main().desc, &video.aux().desc);
+    video.film(90, main.desc, &aux.desc);
+    EXPECT_GT(video.blur(main.desc, {20, 20, 60, 230}), 5) << "the wall";
+    EXPECT_LT(video.blur(main.desc, {200, 110, 80, 50}), 1) << "the square";
 }
 
 // The depth map is some frames old, but the app's focus point has followed the subject since.
 TEST(VideoFilm, ASubjectThatAPanMovesStaysSharp) {
     for (const int scale : {1, 2}) {  // of the frames against the map
         SCOPED_TRACE(scale);
-        const int width = scale * TestVideo::kWidth, height = scale * TestVideo::kHeight, wide = width * 3 / 2;
-        const int step = 8 * scale, still = scale == 1 ? 36 : 12;
-        const scene::Capture street = scene::render(scene::wallAndSquare(wide, height, 4.0f * scale, 20.0f * scale));
-        TestVideo video(0, width, height);
+        const cv::Size size(scale * TestVideo::kWidth, scale * TestVideo::kHeight), whole = size * 3 / 2;
+        const int still = scale == 1 ? 36 : 12;
+        const scene::Capture street =
+            scene::render(scene::wallAndSquare(whole.width, whole.height, 4.0f * scale, 20.0f * scale));
+        TestVideo video(0, size.width, size.height);
         ASSERT_EQ(video.calibrate(), 0u);
         for (int i = 0; i < still + 26; ++i) {
-            const int pan = step * std::max(i - still, 0), left = wide / 3 - pan;
-            auto view = [&](const cv::Mat& whole) {
-                return scene::fromBgr(whole(cv::Rect(pan, 0, width, height)).clone(), PIXFMT_NV21);
+            const int steps = std::max(i - still, 0);  // to the right and up
+            const cv::Point pan = scale * cv::Point(8 * steps, TestVideo::kHeight / 2 - 5 * steps);
+            const cv::Point square = cv::Point(whole.width, whole.height) / 3 - pan;
+            auto view = [&](const cv::Mat& picture) {
+                return scene::fromBgr(picture(cv::Rect(pan, size)).clone(), PIXFMT_NV21);
             };
             const scene::Image main = view(street.main), aux = view(street.aux);
-            video.param.focusX = left + wide / 6;
-            EXPECT_EQ(video.frame(main.desc, &aux.desc), 0u);
-            video.finishDepth();
-            auto blur = [&](int x) {  // of a strip just inside the square
-                const cv::Rect strip(left + scale * x, 110 * scale, 25 * scale, 50 * scale);
-                auto luma = [&](const ImageDesc& image) {
-                    return cv::Mat(height, width, CV_8U, image.plane[0], size_t(image.pitch[0]))(strip);
-                };
-                return cv::norm(luma(main.desc), luma(video.result.desc), cv::NORM_L1) / strip.area();
+            video.param.focusX = square.x + whole.width / 6;
+            video.param.focusY = square.y + whole.height / 6;
+            EXPECT_EQ(video.film(1, main.desc, &aux.desc), 0u);
+            auto blur = [&](const cv::Rect& strip) {  // just inside the square
+                return video.blur(main.desc, {square + scale * strip.tl(), strip.size() * scale});
             };
             if (i < still + 5) continue;  // then also where depth starts afresh, at the 30th and the 60th frame
-            EXPECT_LT(blur(5), 2) << "its front, frame " << i;
-            EXPECT_LT(blur(210), 0.5) << "its back, frame " << i;
+            EXPECT_LT(blur({5, 40, 25, 50}), 2) << "its front, frame " << i;
+            EXPECT_LT(blur({95, 105, 50, 25}), 2) << "its bottom, frame " << i;
+            EXPECT_LT(blur({210, 40, 25, 50}), 0.5) << "its back, frame " << i;
         }
     }
 }
 
 // No newer depth comes: the point that the viewer touches counts, however near the last one it is.
-TEST(VideoFilm, ANewFocusPointCountsWithoutASecondView) {
-    constexpr int kOnTheSquare = 305, kOnTheWall = 345;
-    TestVideo video;
-    ASSERT_EQ(video.calibrate(), 0u);
-    auto blurOfTheSquare = [&](int focusX, int frames, const ImageDesc* aux) {
-        video.param.focusX = focusX;
-        while (frames-- > 0) {
-            video.frame(video.main().desc, aux);
-            video.finishDepth();
-        }
-        auto square = [](const scene::Image& image) {
-            const int pitch = image.desc.pitch[0];
-            return cv::Mat(50, 80, CV_8U, image.desc.plane[0] + 110 * pitch + 200, size_t(pitch));
-        };
-        return cv::norm(square(video.main()), square(video.result), cv::NORM_L1) / (50 * 80);
+TEST(VideoFilm, ANewFocusPointCountsWithoutNewDepth) {
+    // The square ends at 320. So short a way could also be a subject's that moves.
+    constexpr int kOnTheSquare = 302, kOnTheWall = 325;
+    const struct {
+        const char* name;
+        uint64_t refresh;
+        const ImageDesc* aux;
+        int frames;
+    } kFilms[] = {
+        {"no second view: no newer depth is expected after half a second", 1, nullptr, 25},
+        {"frozen, whatever the second view shows", 0, &TestVideo::main().desc, 6},
     };
-    EXPECT_LT(blurOfTheSquare(kOnTheSquare, 40, &video.aux().desc), 1);
-    EXPECT_GT(blurOfTheSquare(kOnTheWall, 25, nullptr), 5);
+    for (const auto& film : kFilms) {
+        SCOPED_TRACE(film.name);
+        TestVideo video;
+        ASSERT_EQ(video.calibrate(), 0u);
+        const ImageDesc& main = video.main().desc;
+        const cv::Rect square(200, 110, 80, 50);
+        video.param.focusX = kOnTheSquare;
+        video.film(40, main, &video.aux().desc);
+        EXPECT_LT(video.blur(main, square), 1);
+        video.param.refresh = film.refresh;
+        video.param.focusX = kOnTheWall;
+        for (int frames : {film.frames, 60}) {  // the second time after the next restart
+            video.film(frames, main, film.aux);
+            EXPECT_GT(video.blur(main, square), 5) << frames;
+        }
+    }
 }
 
 // Whatever turns up in the middle of a video comes back as a picture, and the blur comes back with the usual frames.
@@ -336,6 +333,10 @@ TEST(VideoEverydayUse, OddFramesDoNoHarm) {
         int wrong = 0;
         for (int i = 0; i < 11; ++i) {
             wrong += QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &video.param) != 0;
+            // Depth of other frames doesn't count. With a gray second view they stay what they are.
+            if (i == 0 && f.auxFormat != PIXFMT_GRAY) {
+                EXPECT_TRUE(copied(main.desc, result.desc));
+            }
             if (i % 2) video.finishDepth();
         }
         EXPECT_TRUE(result.guardsIntact());

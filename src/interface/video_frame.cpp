@@ -1,6 +1,7 @@
 // The frame call: drives the engine and tells the app what would make the picture better.
 #include <cstring>
 
+#include "calib/camera_geometry.h"
 #include "calib/rectify_calib.h"
 #include "interface/video_context.h"
 #include "platform/numeric.h"
@@ -18,16 +19,17 @@ constexpr int kSmallestDistanceParam = 30;
 
 bool isDepthWarning(uint32_t status) { return status == QVX_VIDEO_NO_MATCH || status == QVX_VIDEO_NO_DEPTH; }
 
-// An app that doesn't tell the camera's sizes gets those that the calibration was made for, cut to the frame's shape.
-CameraImageInfo cameraSizes(const VideoContext& context, const ImageDesc& main, const ImageDesc& aux) {
+// An app that doesn't tell the cameras' sizes gets those that the calibration was made for.
+CameraImageInfo cameraSizes(const VideoContext& context) {
     CameraImageInfo camera = context.cameraInfo;
-    auto fill = [](int32_t& width, int32_t& height, float packedWidth, const ImageDesc& frame) {
+    auto fill = [](int32_t& width, int32_t& height, float packedWidth, float packedHeight) {
         if (width > 0 && height > 0) return;
-        width = saturateToInt<int32_t>(packedWidth / 100);
-        height = saturateToInt<int32_t>(double(width) * frame.height / frame.width);
+        width = packedSize(packedWidth);
+        height = packedSize(packedHeight);
     };
-    fill(camera.mainWidth, camera.mainHeight, context.caliRecord.packedWidthMain, main);
-    fill(camera.auxWidth, camera.auxHeight, context.caliRecord.packedWidthAux, aux);
+    const CaliRecord& record = context.caliRecord;
+    fill(camera.mainWidth, camera.mainHeight, record.packedWidthMain, record.packedHeightMain);
+    fill(camera.auxWidth, camera.auxHeight, record.packedWidthAux, record.packedHeightAux);
     return camera;
 }
 
@@ -113,7 +115,7 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
         if (aux) {
-            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle, *main, *aux), {main->width, main->height},
+            caliFitToPictures(&handle->engine->camera, cameraSizes(*handle), {main->width, main->height},
                               {aux->width, aux->height});
             fitFocusDistance(*handle, *main);
         }
