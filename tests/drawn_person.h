@@ -11,7 +11,8 @@ inline scene::Scene wall(int width, int height, cv::Scalar colour = {150, 190, 1
     return s;
 }
 
-// Adds head, hair and shirt to a scene, as they fill one of 640 x 480, scaled and moved. Answers the face.
+// Adds head, neck, hair and shirt to a scene, as they fill one of 640 x 480, scaled and moved. Answers the face.
+// Without the neck it depends on the networks' last training whether they see one person.
 inline FaceRect addPerson(scene::Scene& s, float scale = 1, float x = 0, float y = 0,
                           cv::Scalar shirt = {150, 70, 40}) {
     const cv::Scalar skin(130, 160, 210), hair(30, 40, 60);
@@ -22,6 +23,7 @@ inline FaceRect addPerson(scene::Scene& s, float scale = 1, float x = 0, float y
     };
     add(180, 270, 280, 420, 15, shirt, 20);
     add(250, 80, 140, 190, 15.5f, hair, 20);
+    add(290, 200, 60, 105, 15.5f, skin, 10);
     add(265, 115, 110, 150, 16, skin, 10);
     return {int(x + scale * 265), int(y + scale * 115), int(x + scale * 375), int(y + scale * 265)};
 }

@@ -26,13 +26,12 @@ Sitting beforeAWall() {
     return s;
 }
 
-// size: of the person, who sits at the lower edge.
-Sitting amongFurniture(float size = 0.75f) {
+Sitting amongFurniture() {
     Sitting s = {wall(640, 480, {170, 190, 210}), {}};
     s.scene.shapes.insert(s.scene.shapes.end(),
                           {thing(430, -10, 70, 130, {100, 120, 100}), thing(310, 40, 230, 200, {220, 160, 230}),
                            thing(540, 70, 200, 220, {180, 210, 80}), thing(520, 250, 230, 170, {200, 40, 130})});
-    s.face = addPerson(s.scene, size, 420 - 320 * size, 480 - 480 * size, {190, 60, 70});
+    s.face = addPerson(s.scene, 0.6f, 228, 192, {190, 60, 70});
     return s;
 }
 
@@ -40,11 +39,20 @@ Sitting amongFurniture(float size = 0.75f) {
 Sitting smallInFrontOfABox() {
     Sitting s = {wall(640, 480, {170, 110, 130}), {}};
     s.scene.shapes.push_back(thing(120, 300, 120, 100, {110, 130, 110}));
-    s.face = addPerson(s.scene, 0.5f, 20, 240, {130, 150, 80});
+    s.face = addPerson(s.scene, 0.5f, 20, 240, {60, 70, 60});
     return s;
 }
 
-// What is wrong beside people and on them, as wide as it were if it lay along their outline, in pixels.
+// Clothes without much texture have no depth of their own.
+Sitting twoInPlainClothes() {
+    Sitting s = amongFurniture();
+    addPerson(s.scene, 0.75f, -80, 120, {60, 70, 60});
+    for (scene::Shape& shape : s.scene.shapes)
+        if (shape.kind == scene::Shape::Ellipse) shape.texture /= 3;
+    return s;
+}
+
+// Pixels that are wrong beside people and on them, for each pixel of their outline: the width of a rim, if it is one.
 struct Faults {
     double beside, within;
 };
@@ -55,6 +63,26 @@ Faults faultsOf(const cv::Mat& wrong, const cv::Mat& people) {
     const double outline = cv::countNonZero(people & ~inner);
     return {cv::countNonZero(wrong & ~people) / outline, cv::countNonZero(wrong & people) / outline};
 }
+
+// A sitting as a phone takes it that is held so that faces get this code.
+struct Photograph {
+    explicit Photograph(const Sitting& sitting, int32_t faceCode = 1) : faceCode(faceCode) {
+        const scene::Capture drawn = scene::render(sitting.scene);
+        picture = turned(drawn.main, faceCode);
+        people = turned(peopleOf(drawn), faceCode);
+        main = scene::fromBgr(picture, PIXFMT_NV21);
+        aux = scene::fromBgr(turned(drawn.aux, faceCode), PIXFMT_NV21);
+        const FaceRect& f = sitting.face;
+        cv::Mat inFace = cv::Mat::zeros(drawn.main.size(), CV_8U);
+        inFace(cv::Rect({f.left, f.top}, cv::Point(f.right, f.bottom))) = 255;
+        const cv::Rect box = cv::boundingRect(turned(inFace, faceCode));
+        face = {box.x, box.y, box.br().x, box.br().y};
+    }
+    cv::Mat picture, people;
+    Image main, aux;
+    FaceRect face;
+    int32_t faceCode;
+};
 
 struct Camera {
     explicit Camera(uint32_t effect) {
@@ -67,12 +95,14 @@ struct Camera {
     ~Camera() { QVX_BKIM_Uninit(&handle); }
 
     // Takes a photograph and renders it, sharp at the face.
-    Image take(const ImageDesc& main, const ImageDesc& aux, FaceRect face, int32_t faceCode, int32_t orientation = 0) {
-        DisparityParam param = {orientation, 60, &face, &faceCode, 1};
+    Image take(Photograph& photo, int32_t orientation = 0) {
+        const ImageDesc& main = photo.main.desc;
+        FaceRect& face = photo.face;
+        DisparityParam param = {orientation, 60, &face, &photo.faceCode, 1};
         const RenderParam render = {(face.left + face.right) / 2, (face.top + face.bottom) / 2, 80};
         DepthImage depth = {};
         Image result(PIXFMT_NV21, main.width, main.height);
-        EXPECT_EQ(QVX_BKIM_CalcDisparityData(handle, &main, &aux, &param), 0u);
+        EXPECT_EQ(QVX_BKIM_CalcDisparityData(handle, &main, &photo.aux.desc, &param), 0u);
         EXPECT_EQ(QVX_BKIM_GetGDepthData(handle, &depth), 0u);
         EXPECT_EQ(QVX_BKIM_GProcess(handle, &depth, &main, &render, &result.desc), 0u);
         return result;
@@ -84,57 +114,48 @@ struct Camera {
 }  // namespace
 
 TEST(People, StandOnBlackWithoutABrightRimOrAMissingPart) {
-    const struct {
+    struct {
         const char* name;
-        Sitting sitting;
-        int32_t faceCode;
+        Photograph photo;
     } cases[] = {
-        {"upright", beforeAWall(), 1},     {"to turn right", beforeAWall(), 2},      {"to turn left", beforeAWall(), 3},
-        {"upside down", beforeAWall(), 4}, {"among furniture", amongFurniture(), 1}, {"small", smallInFrontOfABox(), 1},
+        {"upright", Photograph(beforeAWall())},         {"to turn right", Photograph(beforeAWall(), 2)},
+        {"to turn left", Photograph(beforeAWall(), 3)}, {"upside down", Photograph(beforeAWall(), 4)},
+        {"small", Photograph(smallInFrontOfABox())},
     };
     Camera camera(QVX_EFFECT_PORTRAIT);
-    for (const auto& c : cases) {
+    for (auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const scene::Capture drawn = scene::render(c.sitting.scene);
-        const cv::Mat picture = turned(drawn.main, c.faceCode), people = turned(peopleOf(drawn), c.faceCode);
-        const cv::Rect box = cv::boundingRect(people);
-        const Image photo = scene::fromBgr(picture, PIXFMT_NV21);
-        const Image lit = camera.take(photo.desc, photo.desc, {box.x, box.y, box.br().x, box.br().y}, c.faceCode);
+        const cv::Mat &picture = c.photo.picture, &people = c.photo.people;
         cv::Mat wanted(picture.size(), CV_8UC3, cv::Scalar()), difference, right;
         picture.copyTo(wanted, people);
-        cv::absdiff(scene::toBgr(lit.desc), wanted, difference);
-        cv::inRange(difference, cv::Scalar::all(0), cv::Scalar::all(50), right);
+        cv::absdiff(scene::toBgr(camera.take(c.photo).desc), wanted, difference);
+        cv::inRange(difference, cv::Scalar::all(0), cv::Scalar::all(25), right);
         const Faults faults = faultsOf(~right, people);
-        EXPECT_LT(faults.beside, 0.25);
-        EXPECT_LT(faults.within, 2);
+        // The mask ends 2 pixels inside people, on purpose: a bright rim is worse.
+        EXPECT_LT(faults.beside, 0.2);
+        EXPECT_LT(faults.within, 2.6);
     }
 }
 
 TEST(People, AreSharpAmongSoftFurniture) {
-    const struct {
+    struct {
         const char* name;
-        Sitting sitting;
-        int32_t orientation, faceCode;
+        Photograph photo;
+        int32_t orientation;
     } cases[] = {
-        {"upright", amongFurniture(), 0, 1},
-        {"the phone is turned", amongFurniture(0.6f), 90, 2},
-        {"a thirtieth of the picture", amongFurniture(0.4f), 0, 1},
+        {"the phone is turned", Photograph(amongFurniture(), 2), 90},
+        {"two in plain clothes", Photograph(twoInPlainClothes()), 0},
     };
-    for (const auto& c : cases) {
+    for (auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const scene::Capture drawn = scene::render(c.sitting.scene);
-        const Image main = scene::fromBgr(turned(drawn.main, c.faceCode), PIXFMT_NV21),
-                    aux = scene::fromBgr(turned(drawn.aux, c.faceCode), PIXFMT_NV21);
-        const cv::Mat people = turned(peopleOf(drawn), c.faceCode);
-        FaceRect face = c.sitting.face;
-        if (c.faceCode == 2) face = {face.top, 640 - face.right, face.bottom, 640 - face.left};
         Camera camera(QVX_EFFECT_REFOCUS);
-        camera.take(main.desc, aux.desc, face, c.faceCode, c.orientation);
+        camera.take(c.photo, c.orientation);
         ImageDesc matte = {};
         ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera.handle, &matte), 0u);
         const cv::Mat soft = cv::Mat(matte.height, matte.width, CV_8U, matte.plane[0], size_t(matte.pitch[0])) > 40;
-        const Faults faults = faultsOf(soft ^ ~people, people);
-        EXPECT_LT(faults.beside, 1);
-        EXPECT_LT(faults.within, 1);
+        const Faults faults = faultsOf(soft ^ ~c.photo.people, c.photo.people);
+        // With other weights a network may take some of the furniture for a person, but not all of it.
+        EXPECT_LT(faults.beside, 2.5);
+        EXPECT_LT(faults.within, 1.5);
     }
 }

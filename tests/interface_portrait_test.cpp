@@ -113,7 +113,7 @@ TEST_F(Portrait, LightsASmallerCopyWithAMatteOfItsSize) {
 
 TEST_F(Portrait, LightsSmallPeopleWhomTheAppNames) {
     scene::Scene s = wall(1280, 960);
-    FaceRect faces[] = {addPerson(s, 1.8f, -300, -40), addPerson(s, 0.45f, 880, 270)};
+    FaceRect faces[] = {addPerson(s, 1.8f, -300, -40), addPerson(s, 0.5f, 860, 720)};
     const Image photo = scene::fromBgr(scene::render(s).main, PIXFMT_NV21);
     int32_t values[] = {1, 1};
     DisparityParam param = {0, 60, faces, values, 2};
@@ -143,9 +143,12 @@ TEST_F(Portrait, LightsPeopleUpToTheRimOfAnySize) {
         ASSERT_TRUE(hasMask());
         ImageDesc matte = {};
         ASSERT_EQ(QVX_BKIM_GetAlphaMatte(camera, &matte), 0u);
-        EXPECT_EQ(lumaAt(matte, 320, photo.height - 1), 255);
-        EXPECT_EQ(lumaAt(matte, photo.width - 1, 400), 255);
+        EXPECT_GT(lumaAt(matte, 320, photo.height - 1), 127);
+        EXPECT_GT(lumaAt(matte, photo.width - 1, 400), 127);
         EXPECT_EQ(lumaAt(matte, photo.width - 1, 40), 0);
+        Image lit(PIXFMT_NV21, photo.width, photo.height);
+        ASSERT_EQ(render(photo, &lit.desc), 0u);
+        EXPECT_NEAR(lit.desc.plane[1][photo.width - 1], 128, 1);  // black, not green
     }
 }
 

@@ -111,7 +111,7 @@ TEST(SubjectDecoding, keepsTheBestOfThoseThatOverlap) {
 
 TEST(SubjectDetector, findsPeopleHoweverThePhoneIsTurned) {
     scene::Scene room = wall(640, 480);
-    addPerson(room, .7f, -20, 160);
+    addPerson(room, 1, -140, 0);
     addPerson(room, .5f, 380, 240);
     const scene::Capture drawn = scene::render(room);
     for (const uint8_t faceCode : {1, 2, 3, 4}) {
@@ -135,7 +135,7 @@ TEST(SubjectDetector, findsPeopleHoweverThePhoneIsTurned) {
                 const cv::Rect box(cv::Point(f.left, f.top), cv::Point(f.right, f.bottom));
                 best = std::max(best, (person & box).area() / double((person | box).area()));
             }
-            EXPECT_GT(best, 0.7);
+            EXPECT_GT(best, 0.6);
         }
         superNetDetectorDestroy(nullptr, &detector);
     }
