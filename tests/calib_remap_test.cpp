@@ -1,6 +1,7 @@
 // A captured pair through the maps: sampling, borders, spans, brightness.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <opencv2/imgproc.hpp>
 #include <random>
 
@@ -166,12 +167,13 @@ TEST(GammaMatch, BringsTheMeansTogether) {
     cv::Mat aux = main * 0.5;
     aux.colRange(0, 100) = 250;
     std::vector<ValidSpan> mainSpans(300, ValidSpan{0, 400}), auxSpans(300, ValidSpan{100, 400});
-    auxSpans[7] = {-1, -1};
-    const cv::Mat row = aux.row(7).clone();
+    std::fill_n(auxSpans.begin(), 90, ValidSpan{-1, -1});  // here the second camera saw nothing
+    aux.rowRange(0, 90) = 0;
     stereoGammaMatchB(&main, &aux, mainSpans.data(), auxSpans.data());
-    EXPECT_EQ(difference(aux.colRange(0, 100), cv::Mat(300, 100, CV_8U, cv::Scalar(250))), 0);
-    EXPECT_EQ(difference(aux.row(7), row), 0);
-    EXPECT_NEAR(cv::mean(aux.colRange(100, 400))[0], cv::mean(main)[0], 0.05 * cv::mean(main)[0]);
+    const cv::Mat shown = aux.rowRange(90, 300);
+    EXPECT_EQ(cv::countNonZero(aux.rowRange(0, 90)), 0);
+    EXPECT_EQ(cv::countNonZero(shown.colRange(0, 100) != 250), 0);
+    EXPECT_NEAR(cv::mean(shown.colRange(100, 400))[0], cv::mean(main)[0], 0.05 * cv::mean(main)[0]);
 }
 
 }  // namespace

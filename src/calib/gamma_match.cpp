@@ -127,14 +127,12 @@ void stereoGammaMatchB(const cv::Mat* mainLuma, cv::Mat* auxLuma, const ValidSpa
     for (int y = 0; y < mainLuma->rows; y += step)
         if (mainSpans[y].first >= 0) main.addRow(mainLuma->ptr(y), mainSpans[y].first, mainSpans[y].end, step);
 
-    // Where both views have a picture; a row of the second view without a margin on its left counts as far as the
-    // main view's.
+    // Where both views have a picture.
     step = Brightness::step(*auxLuma);
     for (int y = 0; y < auxLuma->rows; y += step) {
         const ValidSpan m = mainSpans[y], a = auxSpans[y];
-        const int first = a.first < 1 || a.first < m.first ? m.first : a.first;
-        const int end = a.first > 0 && a.end < m.end ? a.end : m.end;
-        if (first >= 0) aux.addRow(auxLuma->ptr(y), first, end, step);
+        if (std::min(m.first, a.first) < 0) continue;
+        aux.addRow(auxLuma->ptr(y), std::max(m.first, a.first), std::min(m.end, a.end), step);
     }
     apply(pool, matchingTable(main, aux), auxLuma, [&](int y) {
         const ValidSpan s = auxSpans[y];
