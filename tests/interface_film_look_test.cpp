@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 #include <utility>
 
+#include "drawn_person.h"
 #include "interface_video.h"
 
 namespace {
@@ -152,7 +153,7 @@ TEST(FilmLook, OnlyThePersonIsSharpHoweverTheCamerasStand) {
         int degree;
     } kCameras[] = {
         {"side by side", {}, true, 0},
-        {"the second one a little off", {0.017, 0.005, 1.01}, false, 0},
+        {"the second one a little off", {0.017, 0.005, 1.03}, false, 0},
         // Its lens is curved, too.
         {"the second one far off, as its calibration says", {0.07, 0.035, 1.25, -0.2, 0.8}, true, 0},
         {"above each other and a little off", {0.017, 0.005, 1}, false, 270},
@@ -164,11 +165,7 @@ TEST(FilmLook, OnlyThePersonIsSharpHoweverTheCamerasStand) {
         seen.aux = seenFrom(cameras.second, seen.aux);
         cv::Point face = kFaceMiddle;
         if (cameras.degree == 270) {
-            for (cv::Mat* picture : {&seen.main, &seen.aux, &seen.person, &seen.bush}) {
-                cv::Mat upright;
-                cv::rotate(*picture, upright, cv::ROTATE_90_CLOCKWISE);
-                *picture = upright;
-            }
+            for (cv::Mat* picture : {&seen.main, &seen.aux, &seen.person, &seen.bush}) *picture = turned(*picture, 3);
             face = {kHeight - face.y, face.x};
         }
         TestVideo video(0, seen.main.cols, seen.main.rows);
@@ -180,20 +177,27 @@ TEST(FilmLook, OnlyThePersonIsSharpHoweverTheCamerasStand) {
     }
 }
 
-// So far away that both views show the same. Then the person is found by the face.
+// So far away that both views show the same. Then the person is found by the face, however the phone is held.
 TEST(FilmLook, APersonFarAwayIsSharpOnceTheFaceIsKnown) {
-    TestVideo video;
-    ASSERT_EQ(video.calibrate(), 0u);
-    FaceRect face = kFace;
-    int32_t bodyBelow = 1;
-    video.param.focusX = kFaceMiddle.x;
-    video.param.focusY = kFaceMiddle.y;
-    video.param.faces = &face;
-    video.param.faceValues = &bodyBelow;
-    video.param.faceCount = 1;
-    Street seen = street();
-    seen.aux = seenFrom({}, seen.main);
-    expectOnlyThePersonSharp(film(video, seen, 10));
+    for (int32_t faceCode : {1, 2, 3, 4}) {
+        SCOPED_TRACE(faceCode);
+        Street seen = street();
+        seen.aux = seenFrom({}, seen.main);
+        cv::Mat inFace = cv::Mat::zeros(kHeight, kWidth, CV_8U);
+        inFace(cv::Range(kFace.top, kFace.bottom), cv::Range(kFace.left, kFace.right)) = 255;
+        for (cv::Mat* picture : {&seen.main, &seen.aux, &seen.person, &seen.bush, &inFace})
+            *picture = turned(*picture, faceCode);
+        const cv::Rect box = cv::boundingRect(inFace);
+        FaceRect face = {box.x, box.y, box.br().x, box.br().y};
+        TestVideo video(0, seen.main.cols, seen.main.rows);
+        ASSERT_EQ(video.calibrate(), 0u);
+        video.param.focusX = (face.left + face.right) / 2;
+        video.param.focusY = (face.top + face.bottom) / 2;
+        video.param.faces = &face;
+        video.param.faceValues = &faceCode;
+        video.param.faceCount = 1;
+        expectOnlyThePersonSharp(film(video, seen, 10));
+    }
 }
 
 // Up some stairs, from left to right. Only every second frame has its second view.

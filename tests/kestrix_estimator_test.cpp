@@ -53,10 +53,12 @@ struct Frame {
     ImageDesc image;
 };
 
-// Blocks of random brightness; a square in the middle is nearer than the rest. The camera has moved by (panX, panY).
+// Blocks of random brightness; a square in the middle is nearer than the rest. The camera has moved by (panX, panY), or
+// before a wall that stands the square has, the other way.
+enum class Wall { Pans, Stands, Bare };
 constexpr int kFar = 4, kNear = 20, kSquare = 60;  // shifts in pixels; half the square's side
 void fillView(Frame& f, int width, int height, bool aux, int panX, int panY, int noise = 0, int near = kNear,
-              bool bareWall = false) {
+              Wall wall = Wall::Pans) {
     f.pixels.assign(size_t(width) * height * 3 / 2, 128);
     imgDescNV21FromPlanes(&f.image, f.pixels.data(), width, f.pixels.data() + size_t(width) * height, width, height,
                           width);
@@ -70,16 +72,18 @@ void fillView(Frame& f, int width, int height, bool aux, int panX, int panY, int
         for (int x = 0; x < width; ++x) {
             const int sx = x + panX, sy = y + panY, nearX = sx + (aux ? near : 0);
             const bool isNear = std::abs(nearX - width / 2) < kSquare && std::abs(sy - height / 2) < kSquare;
-            const int value = isNear ? texture(nearX, sy, 1) : bareWall ? 150 : texture(sx + (aux ? kFar : 0), sy, 2);
+            const int wallX = (wall == Wall::Stands ? x : sx) + (aux ? kFar : 0), wallY = wall == Wall::Stands ? y : sy;
+            const int value = isNear ? texture(nearX, sy, 1) : wall == Wall::Bare ? 150 : texture(wallX, wallY, 2);
             f.pixels[size_t(y) * width + x] = uint8_t(value + (noise ? int(random() % 5) - 2 : 0));
         }
 }
 
 struct FramePair {
     Frame main, aux;
-    explicit FramePair(int panX = 0, int panY = 0, int noise = 0, int width = kWidth, int height = kHeight) {
-        fillView(main, width, height, false, panX, panY, noise);
-        fillView(aux, width, height, true, panX, panY, noise ? noise + 1000 : 0);
+    explicit FramePair(int panX = 0, int panY = 0, int noise = 0, int width = kWidth, int height = kHeight,
+                       Wall wall = Wall::Pans) {
+        fillView(main, width, height, false, panX, panY, noise, kNear, wall);
+        fillView(aux, width, height, true, panX, panY, noise ? noise + 1000 : 0, kNear, wall);
     }
 };
 
@@ -157,23 +161,32 @@ TEST(KestrixEstimator, ABareWallIsFartherThanWhatIsBeforeIt) {
         const Estimator ctx = makeEstimator();
         kxDepthSetImageDegree(ctx.get(), degrees);
         Frame main, aux;
-        fillView(main, kWidth, kHeight, degrees == 180, 0, 0, 1, kShift, true);
-        fillView(aux, kWidth, kHeight, degrees == 0, 0, 0, 2, kShift, true);
+        fillView(main, kWidth, kHeight, degrees == 180, 0, 0, 1, kShift, Wall::Bare);
+        fillView(aux, kWidth, kHeight, degrees == 0, 0, 0, 2, kShift, Wall::Bare);
         ASSERT_EQ(kxDepthProcess(ctx.get(), &main.image, &aux.image), 0);
         EXPECT_LT(misplaced(ctx, degrees == 180 ? kShift : 0, 0), 0.01) << degrees;
     }
 }
 
-// Features are looked for at some distance from the frame's rim. The square touches it here.
-TEST(KestrixEstimator, FindsWhatIsNearAtTheRim) {
-    constexpr int kPan = kWidth / 2 - 20, kShift = 45;
-    const Estimator ctx = makeEstimator();
-    Frame main, aux;
-    fillView(main, kWidth, kHeight, false, kPan, 0, 0, kShift);
-    fillView(aux, kWidth, kHeight, true, kPan, 0, 0, kShift);
-    ASSERT_EQ(kxDepthProcess(ctx.get(), &main.image, &aux.image), 0);
-    for (const int x : {60, 70})
-        for (const int y : {100, 170}) EXPECT_LT(mapAt(ctx, x, y) + 100, mapAt(ctx, 300, y)) << x << ", " << y;
+// In the middle of the frame features tell how near the square is. At the rim, which it touches, none are looked for.
+TEST(KestrixEstimator, FindsWhatIsNearAnywhere) {
+    constexpr int kShift = 45;
+    for (const bool turned : {false, true})  // by 180 degrees: the second camera is on the other side
+        for (const int middle : {20, kWidth / 2}) {
+            SCOPED_TRACE(testing::Message() << middle << (turned ? " turned" : ""));
+            const Estimator ctx = makeEstimator();
+            kxDepthSetImageDegree(ctx.get(), turned ? 180 : 0);
+            const int pan = turned ? middle - kWidth / 2 - kShift : kWidth / 2 - middle;
+            Frame main, aux;
+            fillView(main, kWidth, kHeight, turned, pan, 0, 0, kShift);
+            fillView(aux, kWidth, kHeight, !turned, pan, 0, 0, kShift);
+            ASSERT_EQ(kxDepthProcess(ctx.get(), &main.image, &aux.image), 0);
+            auto depth = [&](int fromMiddle, int y) {
+                const int x = middle + fromMiddle;
+                return mapAt(ctx, turned ? kWidth - x : x, y);
+            };
+            for (const int y : {100, 170}) EXPECT_LT(std::max(depth(40, y), depth(50, y)) + 100, depth(160, y)) << y;
+        }
 }
 
 TEST(KestrixEstimator, CamerasMayExposeDifferently) {
@@ -183,6 +196,24 @@ TEST(KestrixEstimator, CamerasMayExposeDifferently) {
         for (uint8_t& value : (mainIsDark ? pair.main : pair.aux).pixels) value = uint8_t(value * 2 / 5);
         ASSERT_EQ(run(ctx, pair), 0) << mainIsDark;
         EXPECT_LT(misplaced(ctx, 0, 0), 0.01) << mainIsDark;
+    }
+}
+
+// Two pairs of views. In the second one the rows are five pixels apart: self-rectification has to turn the views.
+std::array<FramePair, 2> levelAndUneven() {
+    std::array<FramePair, 2> pairs;
+    std::vector<uint8_t>& aux = pairs[1].aux.pixels;
+    std::copy_backward(aux.begin(), aux.begin() + kWidth * (kHeight - 5), aux.begin() + kWidth * kHeight);
+    return pairs;
+}
+
+// Autofocus and stabilisers move the cameras while they film.
+TEST(KestrixEstimator, AResetBringsTheViewsRowToRowAgain) {
+    const Estimator ctx = makeEstimator();
+    for (FramePair& pair : levelAndUneven()) {
+        kxDepthReset(ctx.get());
+        ASSERT_EQ(run(ctx, pair), 0);
+        EXPECT_LT(misplaced(ctx, 0, 0), 0.03);
     }
 }
 
@@ -209,13 +240,14 @@ TEST(KestrixEstimator, RefusesWhatItCantUse) {
     kxDepthDestroy(&none);
 }
 
-TEST(KestrixEstimator, MapStaysOnTheThingsWhileTheCameraPans) {
-    for (const auto& [stepX, stepY] : {std::pair(3, 2), {3, 0}, {0, 2}}) {
+TEST(KestrixEstimator, MapStaysOnWhatMoves) {
+    for (const auto& [stepX, stepY, wall] :
+         {std::tuple(3, 2, Wall::Pans), {3, 0, Wall::Pans}, {0, 2, Wall::Pans}, {3, 2, Wall::Stands}}) {
         const Estimator ctx = makeEstimator();
         for (int frame = 0; frame < 16; ++frame) {
             const bool jobEnds = frame % 8 == 1;  // as on a slow phone
             if (jobEnds) ctx->jobFinished = 1;
-            FramePair pair(stepX * frame, stepY * frame, frame + 1);
+            FramePair pair(stepX * frame, stepY * frame, frame + 1, kWidth, kHeight, wall);
             ASSERT_EQ(run(ctx, pair), 0);
             EXPECT_LT(misplaced(ctx, stepX * frame, stepY * frame), 0.02) << frame << " by " << stepX << ", " << stepY;
             if (!jobEnds) continue;
@@ -293,14 +325,6 @@ TEST(KestrixEstimator, TinyAndNarrowFramesDoNoHarm) {
 }
 
 #ifdef CAN_REFUSE_MEMORY
-// Two pairs of views. In the second one the rows are five pixels apart: self-rectification has to turn the views.
-std::array<FramePair, 2> levelAndUneven() {
-    std::array<FramePair, 2> pairs;
-    std::vector<uint8_t>& aux = pairs[1].aux.pixels;
-    std::copy_backward(aux.begin(), aux.begin() + kWidth * (kHeight - 5), aux.begin() + kWidth * kHeight);
-    return pairs;
-}
-
 TEST(KestrixEstimator, RunningOutOfMemoryWhileRectifyingLeavesNoTrace) {
     for (const FramePair& pair : levelAndUneven()) {
         auto measure = [&](KxDepthContext& ctx) {

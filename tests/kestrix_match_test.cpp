@@ -11,6 +11,7 @@
 #include "kestrix/depth_map_estimator/depth_worker.h"
 #include "kestrix/depth_map_estimator/network_depth.h"
 #include "kestrix/depth_map_estimator/semi_global.h"
+#include "kestrix/estimator.h"
 #include "kestrix/optional/semi_global_two_pass.h"
 #include "kestrix_job.h"
 #include "nets/net_runner.h"
@@ -429,13 +430,13 @@ struct RedPerson : testing::Test {
     }
     ~RedPerson() { netRunnerDestroy(&runner); }
 
-    void prepare(KxDepthContext& ctx, const std::vector<FaceRect>& faces, int faceValue) {
+    void prepare(KxDepthContext& ctx, std::vector<FaceRect> faces, int faceValue) {
         setUpJob(&ctx, kSize, kSize, 0, 16);
         ctx.mainWidth = ctx.mainHeight = kSize;
         ctx.personNet = runner;
-        ctx.faceCount = int(faces.size());
-        std::copy(faces.begin(), faces.end(), ctx.faces);
-        ctx.faceValues[0] = faceValue;
+        std::vector<int32_t> values(faces.size(), faceValue);
+        const KxFaceList list = {faces.data(), values.data(), int32_t(faces.size())};
+        kxDepthSetFaces(&ctx, &list);
     }
 };
 

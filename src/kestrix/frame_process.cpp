@@ -31,7 +31,8 @@ namespace {
 
 constexpr int kFewestDisparities = 16;
 
-// The ends of a search, in disparities that rise with nearness.
+// The ends of a search, in disparities that rise with nearness. Regions at its rims count as mistaken, and the lower
+// rim is wider by one: where disparities fall, and near things lie there, the search begins one lower.
 struct Depths {
     int far, near;
 };
@@ -40,13 +41,13 @@ struct Depths {
 template <class Search>
 Depths searched(const Search& of) {
     return kxNearSign(of.quarterTurns) > 0 ? Depths{of.disparityMin, of.disparityMax}
-                                           : Depths{-of.disparityMax, -of.disparityMin};
+                                           : Depths{-of.disparityMax - 1, -of.disparityMin - 1};
 }
 template <class Search>
 void setSearched(Search* of, Depths depths) {
     const bool rises = kxNearSign(of->quarterTurns) > 0;
-    of->disparityMin = rises ? depths.far : -depths.near;
-    of->disparityMax = rises ? depths.near : -depths.far;
+    of->disparityMin = rises ? depths.far : -depths.near - 1;
+    of->disparityMax = rises ? depths.near : -depths.far - 1;
 }
 
 // The smallest search that the matcher takes, that reaches from these depths to infinity, where bare walls end up, and

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "calib/lk_tracker.h"
 #include "kestrix/epipolar_rectify/rectify_solve.h"
@@ -38,11 +39,28 @@ void rangeOf(const KxPointMatch* matches, int32_t n, int32_t W, int needLow, int
     *dmax = *dmin + std::min(*dmax - *dmin, kKxMostDisparities) - 1;
 }
 
+// The context's search range. One that is too wide loses its upper end, which has to be the near one: near things are
+// looked for once more. So the views change places where disparities fall with nearness.
+void setRange(KxDepthContext* ctx, std::vector<KxPointMatch> matches, bool areLevel) {
+    const bool falls = kxNearSign(ctx->quarterTurns) < 0;
+    const KxMatrix3 *first = &ctx->mainHomography, *second = &ctx->auxHomography;
+    if (falls) {
+        std::swap(first, second);
+        for (KxPointMatch& m : matches) std::swap(m.x1, m.x2), std::swap(m.y1, m.y2);
+    }
+    const int n = static_cast<int>(matches.size()), width = ctx->rectifiedWidth;
+    int32_t &low = ctx->disparityMin, &high = ctx->disparityMax;
+    if (areLevel)
+        kxDisparityRangeFromMatches(matches.data(), n, width, &low, &high);
+    else
+        kxDisparityRangeFromHomographies(matches.data(), n, first, second, width, &low, &high);
+    if (falls) low = -std::exchange(high, -low);
+}
+
 // The views stay as they are.
 int32_t takeAsLevel(KxDepthContext* ctx, const std::vector<KxPointMatch>& matches) {
     ctx->mainHomography = ctx->auxHomography = KxMatrix3::Identity();
-    kxDisparityRangeFromMatches(matches.data(), int(matches.size()), ctx->rectifiedWidth, &ctx->disparityMin,
-                                &ctx->disparityMax);
+    setRange(ctx, matches, true);
     return 1;
 }
 
@@ -169,8 +187,7 @@ int32_t kxComputeRectification(KxDepthContext* ctx, const uint8_t* mainImage, co
     if (ctx->mode == 1 || fit == 2) {
         ctx->mainHomography = work.mainHomography;
         ctx->auxHomography = work.auxHomography;
-        kxDisparityRangeFromHomographies(matches.data(), n, &ctx->mainHomography, &ctx->auxHomography,
-                                         ctx->rectifiedWidth, &ctx->disparityMin, &ctx->disparityMax);
+        setRange(ctx, matches, false);
         if (ctx->mode == 1) return 1;
         kept = {*ctx, score};
     } else {
