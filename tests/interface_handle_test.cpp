@@ -1,14 +1,12 @@
 // A handle's life, its settings and when it is ready.
 #include <gtest/gtest.h>
 
-#include <malloc.h>
-
 #include <cmath>
 #include <cstring>
 #include <iterator>
 #include <vector>
 
-#include "interface_threads.h"
+#include "interface_leftovers.h"
 #include "quorvex_velantra.h"
 #include "support/scene.h"
 
@@ -69,11 +67,8 @@ TEST(HandleLife, LeavesNoThreadAndNoMemoryBehind) {
                QVX_BKIM_SetRefocusEffectMode(handle, QVX_EFFECT_REFOCUS) | QVX_BKIM_Uninit(&handle);
     };
     for (int i = 0; i < 20; ++i) ASSERT_EQ(round(), 0u);
-    const size_t threadsBefore = threads(), memoryBefore = mallinfo2().uordblks;
-    for (int i = 0; i < 200; ++i) ASSERT_EQ(round(), 0u);
-    EXPECT_EQ(threads(), threadsBefore);
     // malloc keeps some small blocks at hand; the smallest leak a round would be 32 bytes.
-    EXPECT_LE(mallinfo2().uordblks, memoryBefore + 200 * 32 - 1);
+    expectNothingLeft(200, 200 * 32 - 1, round);
 }
 
 TEST_F(Handle, IsReadyWithACalibrationAndAnEffectMode) {

@@ -1,11 +1,9 @@
 // The video calls: what they refuse, what they report, and that nothing an app does in everyday use hurts them.
-#include <malloc.h>
-
 #include <cstring>
 #include <iterator>
 #include <opencv2/imgproc.hpp>
 
-#include "interface_threads.h"
+#include "interface_leftovers.h"
 #include "interface_video.h"
 
 namespace {
@@ -37,21 +35,17 @@ uint32_t report(uint32_t mode, int width, float far, float near, int faceHeight,
 }  // namespace
 
 TEST(VideoHandle, LeavesNoThreadAndNoMemoryBehind) {
-    auto round = [](bool withFrame) {
-        TestVideo video;
-        const float coef[11] = {};
-        uint32_t status = video.calibrate() | QVX_BKVD_SetDistortionCoef(video.handle, coef, coef);
-        if (withFrame) status |= video.frame();  // released while its depth is being worked out
-        return status;
-    };
-    for (bool withFrame : {false, true}) {
-        const int rounds = withFrame ? 50 : 200;
-        for (int i = 0; i < 3; ++i) ASSERT_EQ(round(withFrame), 0u);
-        const size_t threadsBefore = threads(), memoryBefore = mallinfo2().uordblks + mallinfo2().hblkhd;
-        for (int i = 0; i < rounds; ++i) ASSERT_EQ(round(withFrame), 0u);
-        EXPECT_EQ(threads(), threadsBefore);
+    for (const bool withFrame : {false, true}) {
+        auto round = [&] {
+            TestVideo video;
+            const float coef[11] = {};
+            uint32_t status = video.calibrate() | QVX_BKVD_SetDistortionCoef(video.handle, coef, coef);
+            if (withFrame) status |= video.frame();  // released while its depth is being worked out
+            return status;
+        };
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(round(), 0u);
         // The heap keeps some small blocks of ended threads at hand.
-        EXPECT_LE(mallinfo2().uordblks + mallinfo2().hblkhd, memoryBefore + (withFrame ? 200000 : 1000));
+        withFrame ? expectNothingLeft(50, 200000, round) : expectNothingLeft(200, 1000, round);
     }
 }
 
