@@ -1,6 +1,8 @@
 // Somebody drawn, whom the carried networks take for a person.
 #pragma once
 
+#include <opencv2/imgproc.hpp>
+
 #include "support/scene.h"
 
 inline scene::Scene wall(int width, int height, cv::Scalar colour = {150, 190, 170}) {
@@ -40,4 +42,12 @@ inline cv::Mat turned(const cv::Mat& upright, int32_t faceCode) {
                : faceCode == 3 ? cv::ROTATE_90_CLOCKWISE
                                : cv::ROTATE_180);
     return picture;
+}
+
+// Where a face of the upright picture, of this size, lies in that one.
+inline FaceRect turned(const FaceRect& face, cv::Size upright, int32_t faceCode) {
+    cv::Mat inFace = cv::Mat::zeros(upright, CV_8U);
+    inFace(cv::Range(face.top, face.bottom), cv::Range(face.left, face.right)) = 255;
+    const cv::Rect box = cv::boundingRect(turned(inFace, faceCode));
+    return {box.x, box.y, box.br().x, box.br().y};
 }

@@ -1,4 +1,5 @@
-// The depth maps that apps get, held against the truth of made scenes.
+// The depth maps that apps get, held against the truth of made scenes. Where a map is wrong, a viewer sees sharp what
+// should be soft, or the other way round.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -44,7 +45,7 @@ uint32_t takeDepth(const scene::Capture& capture, DisparityParam param, cv::Mat*
 }
 
 // The share of pixels whose disparity is off by more than that many pixels. A map has a scale and an origin of its own:
-// a near and a far place tell them.
+// a near and a far place tell them. 1 when the map doesn't even have these two in their order.
 double wrongShare(const cv::Mat_<uint8_t>& map, const cv::Mat_<float>& truth, cv::Point near, cv::Point far,
                   double tolerance) {
     if (map.size() != truth.size() || map(near) >= map(far)) return 1;
@@ -127,7 +128,7 @@ TEST(Depth, SeparatesAPersonFromABareWall) {
         phone.format = c.format;
         cv::Mat map;
         ASSERT_EQ(takeDepth(c.capture, param, &map, phone), 0u);
-        // The wall gets some depth between the sofa's and the person's: two thirds of the way is too near. Today's
+        // A wall this bare comes out too near. It counts as wrong from two thirds of the way to the person on. Today's
         // networks leave 0.005 of the map wrong, others 0.015.
         EXPECT_LT(wrongShare(map, c.capture.disparity, {240, 240}, c.onSofa, 12), 0.025);
     }

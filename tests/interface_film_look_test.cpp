@@ -107,7 +107,8 @@ cv::Mat grown(const cv::Mat& mask, int by) {
     return out;
 }
 
-// How much of the picture's detail is left: 1 where it's sharp, 0.15 where it's wholly blurred.
+// How much of the picture's detail is left: 1 where it's sharp, 0.15 where it's wholly blurred. outline: the person's
+// last 6 pixels; beside: what shows 4 to 12 pixels beyond them, where a sharp seam would be.
 struct Detail {
     double person, outline, beside, background, bush;
 };
@@ -183,12 +184,9 @@ TEST(FilmLook, APersonFarAwayIsSharpOnceTheFaceIsKnown) {
         SCOPED_TRACE(faceCode);
         Street seen = street();
         seen.aux = seenFrom({}, seen.main);
-        cv::Mat inFace = cv::Mat::zeros(kHeight, kWidth, CV_8U);
-        inFace(cv::Range(kFace.top, kFace.bottom), cv::Range(kFace.left, kFace.right)) = 255;
-        for (cv::Mat* picture : {&seen.main, &seen.aux, &seen.person, &seen.bush, &inFace})
+        for (cv::Mat* picture : {&seen.main, &seen.aux, &seen.person, &seen.bush})
             *picture = turned(*picture, faceCode);
-        const cv::Rect box = cv::boundingRect(inFace);
-        FaceRect face = {box.x, box.y, box.br().x, box.br().y};
+        FaceRect face = turned(kFace, {kWidth, kHeight}, faceCode);
         TestVideo video(0, seen.main.cols, seen.main.rows);
         ASSERT_EQ(video.calibrate(), 0u);
         video.param.focusX = (face.left + face.right) / 2;
@@ -211,7 +209,7 @@ TEST(FilmLook, WhoWalksStaysSharpAndLeavesNoTrail) {
         video.param.focusX = face.x;
         video.param.focusY = face.y;
         const Detail left = film(video, street(way), 1, i % 2 == 0);
-        if (i >= 5) expectOnlyThePersonSharp(left, 0.8);
+        if (i >= 5) expectOnlyThePersonSharp(left, 0.8);  // depth comes a frame or two late
     }
 }
 

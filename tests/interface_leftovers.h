@@ -30,11 +30,14 @@ inline size_t threads() {
 template <class Round>
 void expectNothingLeft(int rounds, size_t bytes, const Round& round) {
     const auto memory = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    int64_t moreThreads = 0, moreBytes = 0;
     for (int attempt = 0; attempt < 20; ++attempt) {
         const size_t threadsBefore = threads(), memoryBefore = memory();
         for (int i = 0; i < rounds; ++i) ASSERT_EQ(round(), 0u);
-        if (threads() == threadsBefore && memory() <= memoryBefore + bytes) return;
+        moreThreads = int64_t(threads() - threadsBefore);
+        moreBytes = int64_t(memory() - memoryBefore);
+        if (moreThreads == 0 && moreBytes <= int64_t(bytes)) return;
         std::this_thread::sleep_for(std::chrono::seconds(1));
     }
-    FAIL() << "threads or memory are left each time";
+    FAIL() << rounds << " rounds leave " << moreThreads << " threads and " << moreBytes << " bytes behind each time";
 }

@@ -72,11 +72,7 @@ struct Photograph {
         people = turned(peopleOf(drawn), faceCode);
         main = scene::fromBgr(picture, PIXFMT_NV21);
         aux = scene::fromBgr(turned(drawn.aux, faceCode), PIXFMT_NV21);
-        const FaceRect& f = sitting.face;
-        cv::Mat inFace = cv::Mat::zeros(drawn.main.size(), CV_8U);
-        inFace(cv::Rect({f.left, f.top}, cv::Point(f.right, f.bottom))) = 255;
-        const cv::Rect box = cv::boundingRect(turned(inFace, faceCode));
-        face = {box.x, box.y, box.br().x, box.br().y};
+        face = turned(sitting.face, drawn.main.size(), faceCode);
     }
     cv::Mat picture, people;
     Image main, aux;

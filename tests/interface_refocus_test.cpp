@@ -85,7 +85,8 @@ TEST(Refocus, SpotsBecomeDiscsAndLampsShine) {
         EXPECT_NEAR(brightness, c.brightness, c.brightness / 2) << c.name;
         const cv::Mat bright = around > wall + brightness / 2;
         cv::circle(disc, {70 * 16 - 8, 70 * 16 - 8}, int(c.diameter * 8), 255, cv::FILLED, cv::LINE_8, 4);
-        EXPECT_LT(cv::countNonZero(bright != disc), 0.3 * cv::countNonZero(disc)) << c.name;
+        EXPECT_LT(cv::countNonZero(bright != disc), 0.3 * cv::countNonZero(disc))
+            << c.name << " has another size or shape";
     }
 }
 
@@ -132,7 +133,7 @@ TEST(Refocus, TheSubjectStaysSharpUpToItsRimAndLeavesNoHalo) {
         EXPECT_LT(error(inside > 8), 4);
         EXPECT_LT(error((inside > 3) & (inside <= 8)), 20);
         EXPECT_LT(error((outside > 3) & (outside <= 20)), 4);
-        EXPECT_LT(cv::norm(seen, wanted, cv::NORM_INF, outside > 8), 12);
+        EXPECT_LT(cv::norm(seen, wanted, cv::NORM_INF, outside > 8), 12);  // no speck is left
     }
 }
 

@@ -118,15 +118,16 @@ TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {
     EXPECT_EQ(frames(1), 0u);
 }
 
-// Distances are 0.725 * width / (disparity - 1) for these cameras.
+// Distances are 0.725 * width / (disparity - 1) for these cameras. Too far is what lies at 220 or more, with a small
+// face 201, and 91 where films are for people.
 TEST(VideoReport, TellsWhatWouldMakeThePictureBetter) {
     const uint32_t tooFar = QVX_VIDEO_TOO_FAR, noDepth = QVX_VIDEO_NO_DEPTH, noFace = QVX_VIDEO_NO_FACE;
-    EXPECT_EQ(report(0, 640, 0, 3, 0), tooFar);  // 232
-    EXPECT_EQ(report(0, 570, 0, 3, 0), 0u);      // 206
-    EXPECT_EQ(report(0, 640, 3, 20, 0, 0, true), tooFar);
-    EXPECT_EQ(report(0, 570, 0, 3, 60), tooFar);      // with a small face
-    EXPECT_EQ(report(0, 570, 0, 3, 63), 0u);          // with a large one
-    EXPECT_EQ(report(1, 480, 0, 4, 60, 30), tooFar);  // 116
+    EXPECT_EQ(report(0, 640, 0, 3, 0), tooFar);            // 232
+    EXPECT_EQ(report(0, 570, 0, 3, 0), 0u);                // 206
+    EXPECT_EQ(report(0, 640, 3, 20, 0, 0, true), tooFar);  // the wall
+    EXPECT_EQ(report(0, 570, 0, 3, 60), tooFar);           // with a small face
+    EXPECT_EQ(report(0, 570, 0, 3, 63), 0u);               // with a large one
+    EXPECT_EQ(report(1, 480, 0, 4, 60, 30), tooFar);       // 116
     // Nothing but a wall.
     EXPECT_EQ(report(0, 480, 12, 12, 0), noDepth);
     EXPECT_EQ(report(1, 480, 12, 12, 0, 30), noFace);

@@ -75,12 +75,14 @@ double overlap(const cv::Mat& a, const cv::Mat& b) { return cv::countNonZero(a &
 
 TEST(CarriedNets, findADrawnPerson) {
     const struct {
+        const char* name;
         int32_t id;
         NetLoader loader;
-        double leastOverlap;  // today's weights reach 0.98 and 0.94, others may lose 0.02
-    } nets[] = {{kPhotoPersonNet, loadPhotoPersonNet, 0.96}, {kVideoPersonNet, loadVideoPersonNet, 0.88}};
+        double leastOverlap;  // today's weights reach 0.98 and 0.94, newly trained ones may find a little less
+    } nets[] = {{"photo", kPhotoPersonNet, loadPhotoPersonNet, 0.96},
+                {"video", kVideoPersonNet, loadVideoPersonNet, 0.88}};
     for (const auto& net : nets) {
-        SCOPED_TRACE(net.id);
+        SCOPED_TRACE(net.name);
         NetRunner* runner = nullptr;
         ASSERT_EQ(netRunnerCreate(nullptr, net.id, net.loader, &runner), uint32_t(QVX_OK));
         scene::Scene portrait = wall(runner->width, runner->height, {90, 90, 90});
