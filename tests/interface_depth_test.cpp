@@ -173,6 +173,22 @@ TEST(Depth, BringsTwoRealCamerasTogether) {
     }
 }
 
+// Both cameras expose alike, but the second picture is 16:9 and ends below the bright sky.
+TEST(Depth, ASkyThatOnlyOnePictureShowsIsNoMatterOfExposure) {
+    scene::Scene s;
+    s.noise = 2;
+    s.shapes = {{Shape::Rectangle, -50, -50, 800, 600, 5, {70, 70, 70}, 15},
+                {Shape::Rectangle, -50, -50, 800, 115, 5, {240, 240, 240}, 15}};
+    for (int i = 0; i < 8; ++i)
+        s.shapes.push_back(
+            {Shape::Ellipse, 15.0f + 160 * (i % 4), 100.0f + 160 * (i / 4), 110, 130, 25, {60, 80, 65}, 15});
+    scene::Capture capture = scene::render(s);
+    capture.aux = capture.aux.rowRange(60, 420);
+    cv::Mat map;
+    ASSERT_EQ(takeDepth(capture, defaults(), &map), 0u);
+    EXPECT_LT(wrongShare(map, capture.disparity, {230, 165}, {310, 165}, 5), 0.1);
+}
+
 // As after a fall: the calibration doesn't know that the cameras lie askew by 5 degrees, and the second one is turned
 // by another degree and looks higher.
 TEST(Depth, MakesUpForCamerasThatAreOff) {

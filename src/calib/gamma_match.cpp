@@ -122,17 +122,15 @@ void stereoGammaMatchRoiA(const cv::Mat* mainLuma, cv::Mat* auxLuma, const cv::R
 
 void stereoGammaMatchB(const cv::Mat* mainLuma, cv::Mat* auxLuma, const ValidSpan* mainSpans, const ValidSpan* auxSpans,
                        ParallelEngine* pool) {
+    // Where both views have a picture: a bright sky that only one of them shows is no matter of exposure.
     Brightness main, aux;
-    int step = Brightness::step(*mainLuma);
-    for (int y = 0; y < mainLuma->rows; y += step)
-        if (mainSpans[y].first >= 0) main.addRow(mainLuma->ptr(y), mainSpans[y].first, mainSpans[y].end, step);
-
-    // Where both views have a picture.
-    step = Brightness::step(*auxLuma);
-    for (int y = 0; y < auxLuma->rows; y += step) {
+    const int step = Brightness::step(*mainLuma);
+    for (int y = 0; y < mainLuma->rows; y += step) {
         const ValidSpan m = mainSpans[y], a = auxSpans[y];
         if (std::min(m.first, a.first) < 0) continue;
-        aux.addRow(auxLuma->ptr(y), std::max(m.first, a.first), std::min(m.end, a.end), step);
+        const int first = std::max(m.first, a.first), end = std::min(m.end, a.end);
+        main.addRow(mainLuma->ptr(y), first, end, step);
+        aux.addRow(auxLuma->ptr(y), first, end, step);
     }
     apply(pool, matchingTable(main, aux), auxLuma, [&](int y) {
         const ValidSpan s = auxSpans[y];

@@ -239,6 +239,17 @@ void sampleView(ParallelEngine* pool, const ImageDesc& image, const MapPair& map
     });
 }
 
+// What of a level view its picture shows, by the view's middle row and column. The rest is a mirror image.
+cv::Rect shownPart(const MapPair& map, const ImageDesc& image) {
+    const float *x = map.x + int64_t(map.height / 2) * map.width, *y = map.y + map.width / 2;
+    int left = 0, top = 0, right = map.width, bottom = map.height;
+    while (left < right && x[left] <= -1) ++left;
+    while (right > left && x[right - 1] >= float(image.width)) --right;
+    while (top < bottom && y[int64_t(top) * map.width] <= -1) ++top;
+    while (bottom > top && y[int64_t(bottom - 1) * map.width] >= float(image.height)) --bottom;
+    return {left, top, right - left, bottom - top};
+}
+
 bool fits(const cv::Mat& m, int type, int rows, int cols) {
     return !m.empty() && m.type() == type && m.rows == rows && m.cols == cols;
 }
@@ -263,8 +274,10 @@ uint32_t caliRemapPairA(const RectificationMaps* maps, const ImageDesc* main, co
         sampleView(pool, *main, mainMap, mainLuma, &mainChroma, nullptr, nullptr);
         if (tooFar(caliMapMarginA(auxMap, *aux), *aux)) return QVX_NOT_READY;
         sampleView(pool, *aux, auxMap, auxLuma, nullptr, nullptr, nullptr);
-        const cv::Rect shared = cv::Rect(maps->auxOffset, mainLuma.size()) & cv::Rect({}, auxLuma.size());
-        stereoGammaMatchRoiA(&mainLuma, &auxLuma, &shared, pool);
+        const cv::Rect shared = cv::Rect(maps->auxOffset, mainLuma.size()) & shownPart(auxMap, *aux);
+        if (shared.empty()) return QVX_OK;
+        const cv::Mat mainShared = mainLuma(shared - maps->auxOffset);
+        stereoGammaMatchRoiA(&mainShared, &auxLuma, &shared, pool);
         return QVX_OK;
     });
 }
