@@ -159,10 +159,7 @@ TEST(Depth, BringsTwoRealCamerasTogether) {
         Phone phone;
         phone.sensors = {2 * kWidth, 2 * kHeight, 2 * kWidth, 2 * kHeight};
         phone.calibration = scene::levelCalibration(2 * kWidth, 2 * kHeight);
-        const auto put = [&](int index, double value) {
-            const auto number = static_cast<float>(value);
-            std::memcpy(&phone.calibration[4 * index], &number, sizeof number);
-        };
+        const auto put = [&](int index, double value) { scene::setNumber(phone.calibration, index, value); };
         put(5, kCurvature), put(15, kCurvature);
         // How the second camera is turned, and where it lies.
         put(22, c.turn), put(26, -10 * std::cos(c.turn)), put(27, -10 * std::sin(c.turn));

@@ -1,7 +1,6 @@
 // What a viewer sees of a film: the subject as sharp as it was, what stands before and behind it soft, and a clean
 // outline between them.
 #include <cmath>
-#include <cstring>
 #include <opencv2/imgproc.hpp>
 #include <utility>
 
@@ -91,10 +90,7 @@ uint32_t calibrate(VideoContext* handle, const Stance& s) {
     const std::pair<int, double> values[] = {{10, focal},    {11, focal},       {12, width / 2},    {13, height / 2},
                                              {15, s.curved}, {18, 100 * width}, {19, 100 * height}, {20, s.pitch},
                                              {22, s.roll},   {27, -10 * s.roll}};
-    for (const auto& [index, value] : values) {
-        const float f = float(value);
-        std::memcpy(&bytes[4 * index], &f, 4);
-    }
+    for (const auto& [index, value] : values) scene::setNumber(bytes, index, value);
     const CaliData data = {bytes.data(), uint32_t(bytes.size())};
     return QVX_BKVD_SetCaliData(handle, &data);
 }

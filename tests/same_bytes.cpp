@@ -65,10 +65,7 @@ Settings settings(int number) {
     s.faceCount = below(2);
     // Both cameras with a bent lens, and turned a little against each other.
     s.calibration = scene::levelCalibration(width, height);
-    for (int index : {5, 6, 15, 16, 20, 21, 22}) {
-        const float value = static_cast<float>(below(41) - 20) / 4096;
-        std::memcpy(&s.calibration[4 * index], &value, 4);
-    }
+    for (int index : {5, 6, 15, 16, 20, 21, 22}) scene::setNumber(s.calibration, index, (below(41) - 20) / 4096.0);
     for (int i = 0; i < 11; ++i) s.lens[i] = static_cast<float>(i * i) / 128;
     s.givenLens = below(2);
     s.focusX = below(width);

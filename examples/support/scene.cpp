@@ -215,10 +215,7 @@ Scene showpiece(int width, int height) {
 
 std::vector<uint8_t> levelCalibration(int width, int height) {
     std::vector<uint8_t> data(512, 0);
-    auto put = [&](int index, double value) {
-        const float f = static_cast<float>(value);
-        std::memcpy(data.data() + 4 * index, &f, 4);
-    };
+    auto put = [&](int index, double value) { setNumber(data, index, value); };
     const double focal = 0.725 * std::max(width, height);
     for (int camera : {0, 10}) {
         put(camera + 0, focal);
@@ -230,6 +227,11 @@ std::vector<uint8_t> levelCalibration(int width, int height) {
     }
     put(26, -10.0);  // the auxiliary camera sits to the right
     return data;
+}
+
+void setNumber(std::vector<uint8_t>& calibration, int index, double value) {
+    const float number = static_cast<float>(value);
+    std::memcpy(calibration.data() + 4 * index, &number, 4);
 }
 
 }  // namespace scene

@@ -78,5 +78,7 @@ Scene showpiece(int width, int height);
 
 // Calibration data (the 512-byte layout) for two equal, level cameras side by side, as these captures are taken.
 std::vector<uint8_t> levelCalibration(int width, int height);
+// Changes the number at that place of calibration data, which is an array of 4-byte floats.
+void setNumber(std::vector<uint8_t>& calibration, int index, double value);
 
 }  // namespace scene
