@@ -58,7 +58,8 @@ build threads "platform_tests kestrix_tests" -DQVX_SANITIZE=thread
 "$top/build/threads/tests/platform_tests" --gtest_filter='*Pool*'
 "$top/build/threads/tests/kestrix_tests" --gtest_filter='*WhileAJobRuns*'
 
-need clang libclang-rt-14-dev libomp-dev
+need clang libomp-dev
+need "libclang-rt-$(clang -dumpversion | cut -d. -f1)-dev"
 seconds=${FUZZ_SECONDS:-30}
 build fuzz "fuzz" -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DQVX_FUZZ=ON \
   -DQVX_SANITIZE=address,undefined,fuzzer-no-link

@@ -399,7 +399,7 @@ TEST(KestrixJobFaces, NetworkSeesTheSameColoursInEveryFormat) {
 // Takes for the person what is much more red than green.
 uint32_t loadRedNet(NetRunner* runner) {
     static constexpr float mean[] = {128, 128, 128}, scale[] = {1, 1, 1};
-    NetWriter net(NetForm::Cpu, {0, 0, 0, 1, -1, 0, 0, -100});
+    NetWriter net(NetForm::Cpu, std::vector<float>{0, 0, 0, 1, -1, 0, 0, -100});
     net.output("out", net.convolve(net.input("data", 3, kKxNetworkSide), 1, 2));
     DeviceNetInput picture = {};
     std::strcpy(picture.szImgName, "data");

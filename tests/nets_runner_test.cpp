@@ -44,7 +44,7 @@ uint32_t loadVideoNet(NetRunner* runner) {
 
 // The first network takes the first plane for the background, the second one answers a quarter everywhere.
 uint32_t loadTwoNets(NetRunner* runner) {
-    NetWriter first(NetForm::Cpu, {1, 0, 0, 0, 0, 0, 0, 0});
+    NetWriter first(NetForm::Cpu, std::vector<float>{1, 0, 0, 0, 0, 0, 0, 0});
     first.output("out", first.convolve(first.input("small", 3, 112), 1, 2));
     NetWriter second(NetForm::Cpu, std::vector<float>{0, 0, 0, 0, .25f});
     const NetMap picture = second.input("in", 3, 448), trimap = second.input("trimap", 1, 448);

@@ -47,7 +47,7 @@ struct Leaving {
         const bool threadEnds = gettid() != getpid() && !inExit();
         if (threadEnds || !isWatched()) return;
         McnnClEnv::stopped = true;
-        gpu.try_lock_for(std::chrono::seconds(5));  // a driver may hang
+        (void)gpu.try_lock_for(std::chrono::seconds(5));  // a driver may hang
     }
     bool isWatched() const { return watched == getpid(); }  // a forked child has none of the other threads
     static inline std::atomic<pid_t> watched{0};            // the process whose main thread has one
