@@ -30,6 +30,7 @@ void* operator new(size_t size) {
     if (!block) throw std::bad_alloc();
     return block;
 }
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
 void operator delete(void* block) noexcept { std::free(block); }
 void operator delete(void* block, size_t) noexcept { std::free(block); }
 
