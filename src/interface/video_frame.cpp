@@ -110,8 +110,9 @@ uint32_t report(VideoContext& context, uint32_t status) {
 
 uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const ImageDesc* aux, ImageDesc* result,
                           const VideoParam* param) {
-    if (!handle || !main || !result || !param || !bkvdCanCopy(*result, *main)) return QVX_BAD_ARGUMENT;
+    if (!handle || !main || !result || !param) return QVX_BAD_ARGUMENT;
     if (!handle->calibValid) return QVX_NOT_READY;
+    if (!bkvdCanCopy(*result, *main)) return QVX_BAD_ARGUMENT;
     return guarded([&]() -> uint32_t {
         if (!aux && !handle->engine->estimator) return QVX_FAILED;
         if (aux) {

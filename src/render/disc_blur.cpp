@@ -155,6 +155,7 @@ class TileBlur {
 public:
     TileBlur(const DiscBlurArgs& args, const Rule& rule)
         : a_(args), rule_(rule), top_(int(args.apertures.size()) - 1), reach_(int(args.apertures.back().radius)),
+          firstBlurred_(firstLevel(args.levels, rule.blends ? -1 : 0)),
           sums_(args.memory, reach_, discRowElements(2 * reach_ + 1)) {}
 
     void run(int x0, int y0, int cols, int rows) {
@@ -193,7 +194,14 @@ private:
             const uint8_t* d = a_.blurMap.ptr(y * C);
             for (int x = x0 * C; x < (x0 + cols) * C; ++x) most = std::max(most, d[x]);
         }
-        return a_.levels.level[most] < (rule_.blends ? -1 : 0);
+        return most < firstBlurred_;
+    }
+
+    // The lowest blur value of at least this level. Higher values can have a lower one: the second of two passes
+    // goes on with other discs.
+    static int firstLevel(const BlurLevelTable& levels, int least) {
+        const auto reaches = [&](int level) { return level >= least; };
+        return int(std::find_if(levels.level.begin(), levels.level.end(), reaches) - levels.level.begin());
     }
 
     static bool isFlat(const uint8_t* flags) { return !flags[0] && !flags[1]; }  // of a group
@@ -266,6 +274,7 @@ private:
     const Rule& rule_;
     const int top_;  // the largest disc
     const int reach_;
+    const int firstBlurred_;  // of the blur values
     ColumnSums<C> sums_;
     // The row that is being blurred.
     const uint8_t *blur_ = nullptr, *mask_ = nullptr, *source_ = nullptr;
