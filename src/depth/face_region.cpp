@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int32_t kBands = 8;
-
 // True when the region holds too much that looks near but belongs to nobody.
 bool isCluttered(const cv::Mat& classes, const cv::Rect& region) {
     const cv::Mat inside = classes(region);
