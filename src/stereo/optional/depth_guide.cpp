@@ -76,7 +76,7 @@ cv::Mat_<uint8_t> stereoGuideWeight(const cv::Mat_<uint8_t>& range, const cv::Ma
     for (int y = 0; y < range.rows; ++y)
         for (int x = 0; x < range.cols; ++x) {
             if (!measured(y, x)) continue;
-            const double variance = squares(y, x) - mean(y, x) * mean(y, x);
+            const double m = mean(y, x), variance = squares(y, x) - m * m;
             weight(y, x) = saturateToInt<uint8_t>(std::min(255.0, 255.0 * std::exp(variance / -0.04)));
         }
     return weight;
