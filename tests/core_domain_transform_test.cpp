@@ -70,7 +70,7 @@ TEST(DomainTransform, FollowsItsRule) {
     cv::Mat mask(120, 260, CV_8UC1, cv::Scalar(0));
     mask(cv::Rect(20, 30, 60, 60)).setTo(255);  // truncated means darken it a little, and not the larger one
     mask(cv::Rect(110, 5, 130, 110)).setTo(255);
-    for (const cv::Mat& image : {noise(10, 400, 4), mask}) {
+    for (const cv::Mat& image : {noise(10, 400, 4), noise(130, 300, 2), mask}) {
         cv::Mat wide = image.clone();
         ASSERT_EQ(dtfFilter(pool.get(), &wide, 1, 100.0f, 50.0f), 0u);
         EXPECT_TRUE(equal(wide, reference(image, 2, {173}, truncatedMean))) << image.size();

@@ -126,12 +126,13 @@ void filterRows(ParallelEngine* pool, const cv::Mat& in, const cv::Mat& guide, i
         for (int y0 = first; y0 < end; y0 += kBlock) {
             const int lines = std::min(kBlock, end - y0);
             for (int l = 0; l < lines; ++l) {
-                if (isFlat(pass, in.ptr<uint8_t>(y0 + l), in.cols)) {
-                    std::memcpy(filtered.ptr(l), in.ptr(y0 + l), size_t(in.cols));
+                const uint8_t *row = in.ptr(y0 + l), *steps = guide.ptr(y0 + l);
+                if (isFlat(pass, row, in.cols) && isFlat(pass, steps, in.cols)) {
+                    std::memcpy(filtered.ptr(l), row, size_t(in.cols));
                     continue;
                 }
-                line.measure(guide.ptr<uint8_t>(y0 + l), k);
-                line.filter(pass.mean, in.ptr<uint8_t>(y0 + l), filtered.ptr<uint8_t>(l));
+                line.measure(steps, k);
+                line.filter(pass.mean, row, filtered.ptr(l));
             }
             cv::transpose(filtered.rowRange(0, lines), out->colRange(y0, y0 + lines));
         }
