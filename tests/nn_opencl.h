@@ -72,6 +72,7 @@ public:
         for (size_t i = 0; i < inputs.size(); ++i) {
             inputs[i].name.copy(inf.astInpImg[i].szImgName, sizeof inf.astInpImg[i].szImgName);
             inf.astInpImg[i].enPixelFormat = pixelFormat;
+            inf.astInpImg[i].iIsSubMean = isSubMean;
         }
         mcDestroyNets_cl(1, nets);
         nets = mcCreateNets_cl(1, &inf);
@@ -91,7 +92,7 @@ public:
     }
 
     McnnClNet** nets = nullptr;
-    uint32_t pixelFormat = PIXEL_R_G_B;
+    uint32_t pixelFormat = PIXEL_R_G_B, isSubMean = 0;
 };
 
 // Writes the layers for both back ends and runs them on the same images: values agree within 1e-4 of the largest.

@@ -38,6 +38,7 @@ TEST_F(OpenClLayers, LayersOfOneInput) {
         {"sigmoid of a vector", layer(LAYER_SIGMOID, {}, v, w), 187},
         {"pooling 2 x 2, step 2", pool(2, 2, 0, 0, 0, 3, 4)},
         {"pooling 3 x 3, step 2, mean", pool(3, 2, 0, 0, 1, 2, 3)},
+        {"pooling 6 x 6, higher than the map", pool(6, 2, 0, 0, 1, 1, 2)},
         {"pooling 3 x 3, pads of zeros", pool(3, 1, 1, 0, 1, 5, 7)},
         {"pooling 3 x 3, pads repeat", pool(3, 1, 1, 1, 0, 5, 7)},
         {"global pooling", layer(LAYER_POOLING, {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1}, x, map(13, 6, 1, 1))},
@@ -291,6 +292,10 @@ TEST_F(OpenClLayers, ImagesOfFloats) {
         ASSERT_EQ(net.run({image}), 0u);
         EXPECT_EQ(net.results[0], c.planes);
     }
+    ClNetwork net;
+    net.isSubMean = 2;
+    addCopy(net, net.input("x", map(12, 3, 2, 3)), result(map(13, 3, 2, 3)));
+    EXPECT_EQ(net.run({image}), 0x1101144u);
 }
 
 TEST_F(OpenClLayers, ProductWhoseMapComesLast) {

@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr uint32_t kNoSuchStep = 0x1101144;  // neither subtracts a mean nor scales, and isn't plain
+
 struct InputImageCl final : InputImageRecord {
     InputImageCl() { takesPackedFloats = true; }
     void addSteps(McnnClNet& net) override {
@@ -14,6 +16,7 @@ struct InputImageCl final : InputImageRecord {
         if (!staging_) throw BadBlob{MCNN_NO_MEMORY};
         planes_.pfImgData = staging_.data();
         addHostStep(net, [this, &net] {
+            if ((iIsSubMean || iIsNorm) && iIsSubMean != 1 && iIsNorm != 1) return kNoSuchStep;
             const uint32_t status = fill(planes_, 1);
             if (status != MCNN_OK) return status;
             return mcWriteInpImg_cl(net, planes_.pfImgData, planes_.iImgWth, planes_.iImgPitch, output());

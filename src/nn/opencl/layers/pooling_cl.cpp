@@ -16,9 +16,10 @@ struct PoolingCl final : PoolingRecord {
     McnnPadParam pads() const { return stPoolPad.enPadTerm == 1 ? stPoolPad : McnnPadParam(); }
 };
 
-// The last window may reach beyond the map: a part of a step counts as one, whatever the framework.
+// The last window may reach beyond the map, also when it is the only one: a part of a step counts as one, whatever the
+// framework.
 bool fits(int64_t size, int32_t window, int32_t stride, int32_t windows) {
-    return size >= window && (size - window + stride - 1) / stride + 1 == windows;
+    return size > int64_t(window) - stride && (size - window + stride - 1) / stride + 1 == windows;
 }
 
 void PoolingCl::checkOutput() {
