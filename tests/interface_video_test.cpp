@@ -101,6 +101,7 @@ TEST(VideoHandle, RefusesWhatItCantUse) {
     const CaliData odd = {garbage, sizeof garbage};
     EXPECT_EQ(QVX_BKVD_SetCaliData(video.handle, &odd), 3u);
     EXPECT_EQ(video.frame(), 5u);
+    EXPECT_EQ(QVX_BKVD_Process(video.handle, &main, &aux, &smaller.desc, param), 5u);
 }
 
 TEST(VideoReport, ChangesOnlyAfterTwelveFramesInARow) {

@@ -81,6 +81,9 @@ Scene makeScene(int width, int height, int channels) {
     rng.fill(s.blendMask, cv::RNG::UNIFORM, 0, 2);
     s.discs = bokehBuildApertureSet(19, discRowElements(19));
     s.levels = bokehBlurLevelTable(5, int(s.discs.size()), 7.3f);
+    double most;
+    cv::minMaxLoc(s.blurMap, nullptr, &most);
+    s.levels.level[size_t(most)] = -2;  // the second of two passes can leave sharp what the first has blurred
     return s;
 }
 
