@@ -80,8 +80,7 @@ private:
             std::memcpy(w->luma[i], a_.luma.ptr(from) + x - half_, width);
             std::memcpy(w->chroma[i], a_.chroma.ptr(from) + 2 * (x - half_), 2 * width);
         }
-        w->low = 255;
-        w->high = 0;
+        w->low = w->high = w->src[0][0];
         for (int i = 0; i < a_.window; i += 2)
             for (size_t j = 0; j < width; ++j) {
                 w->low = std::min<int>(w->low, w->src[i][j]);
