@@ -28,7 +28,7 @@ void forEachRegion(const CostSlice& costs, const SupportArms& arms, const Use& u
     std::vector<uint32_t> sums(count);
     std::vector<int32_t> cells(cols + 1);
     auto totals = [&](int y, int x) { return above.data() + (size_t(y) * cols + x) * count; };
-    std::fill(totals(0, 0), totals(1, 0), uint16_t(0));
+    std::fill_n(above.data(), ptrdiff_t(cols) * count, uint16_t(0));
     for (int y = 0; y < rows; ++y)
         for (int x = 0; x < cols; ++x) {
             const uint16_t* total = totals(y, x);
