@@ -16,9 +16,9 @@ struct InputImageCl final : InputImageRecord {
         if (!staging_) throw BadBlob{MCNN_NO_MEMORY};
         planes_.pfImgData = staging_.data();
         addHostStep(net, [this, &net] {
-            if ((iIsSubMean || iIsNorm) && iIsSubMean != 1 && iIsNorm != 1) return kNoSuchStep;
             const uint32_t status = fill(planes_, 1);
             if (status != MCNN_OK) return status;
+            if ((iIsSubMean || iIsNorm) && iIsSubMean != 1 && iIsNorm != 1) return kNoSuchStep;
             return mcWriteInpImg_cl(net, planes_.pfImgData, planes_.iImgWth, planes_.iImgPitch, output());
         });
     }
