@@ -31,7 +31,8 @@ uint8_t meanOf(DtfMean rule, uint32_t sum, uint32_t count) {
     return static_cast<uint8_t>((kReciprocal[count] * sum + (rule == DtfMean::Rounded ? 16384 : 0)) >> 15);
 }
 
-// What comes out of a row of one level, where that is so simple: in the plain parts of masks and maps.
+// A row of one level comes out as it is where its guide is flat, too, and windows are large: in the plain parts of
+// masks and maps.
 bool isFlat(DtfPass pass, const uint8_t* row, int length) {
     return pass.mean == DtfMean::Truncated && std::min(pass.radius, length) > 100 &&
            std::memcmp(row, row + 1, size_t(length) - 1) == 0;
