@@ -371,6 +371,7 @@ TEST(KestrixEstimator, RunningOutOfMemoryOnceDoesNoLastingHarm) {
             const uint32_t calibrated = calibrate();
             const int32_t first = run(ctx, pair);
             allocationsLeft = INT64_MAX;
+            EXPECT_FALSE(kxDepthBusy(ctx.get())) << n;
             if (calibrated != 0) {
                 EXPECT_EQ(calibrated, 4u);
                 EXPECT_EQ(first, 1);

@@ -133,7 +133,6 @@ void prepareJob(KxDepthContext* ctx) {
     job.newMapShare = ctx->newMapShare;
     job.restart = ctx->firstFrame != 0;
     kxPrepareJobFaces(ctx, ctx->mainInput);
-    ctx->jobFinished.store(0, std::memory_order_relaxed);
 }
 
 // The map of an earlier frame, moved by (dx, dy). Pixels that come from outside repeat the border.
@@ -198,6 +197,7 @@ KxDepthStatus followingMap(KxDepthContext* ctx) {
     if (!finished) return status;
     ctx->launchPosition = ctx->framePosition;
     prepareJob(ctx);
+    ctx->jobFinished.store(0, std::memory_order_relaxed);
     ctx->taskId = parallelEnginePostTask(
         ctx->pool.get(), [](void* c) { kxDepthWorker(static_cast<KxDepthContext*>(c)); }, ctx);
     if (ctx->taskId < 0) ctx->jobFinished.store(1, std::memory_order_relaxed);  // not taken: the next frame tries again
