@@ -15,7 +15,7 @@ KxVersionInfo kxGetVersion() {
             2312,
             "Quorvex_Kestrix_1.3.125233004.2312",
             "08/05/2019",
-            "Quorvex Kestrix depth estimator. All rights reserved."};
+            "Quorvex Velantra: depth and background blur for photographs from two cameras"};
 }
 
 int32_t kxDepthMemorySize(int32_t width, int32_t height) {
