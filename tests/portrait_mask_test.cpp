@@ -192,7 +192,7 @@ TEST(PortraitMask, LandmarksAndHintsAddToThePerson) {
 TEST(PortraitMask, AnswersWhatIsMissing) {
     const scene::Image photo = halfBlue(64, 48), bgr = halfBlue(64, 48, PIXFMT_BGR24),
                        nv12 = halfBlue(64, 48, PIXFMT_NV12);
-    scene::Image out(PIXFMT_GRAY, 64, 48), small(PIXFMT_GRAY, 32, 48);
+    scene::Image out(PIXFMT_GRAY, 64, 48), small(PIXFMT_GRAY, 64, 24);
     Mask mask;
     PortraitMaskContext* c = mask.context;
     const auto refine = [&](const ImageDesc& in, uint32_t mode, uint32_t flags, ImageDesc& to) {
@@ -212,6 +212,9 @@ TEST(PortraitMask, AnswersWhatIsMissing) {
     EXPECT_EQ(refine(photo.desc, 2, 1, out.desc), 2u);
     EXPECT_EQ(refine(bgr.desc, 2, 0, out.desc), 2u);
     EXPECT_EQ(refine(photo.desc, 2, 0, small.desc), 2u);
+    const scene::Image next = halfBlue(64, 24);
+    ASSERT_EQ(mask.run(next.desc), 0u);
+    EXPECT_EQ(refine(next.desc, 3, 0, small.desc), 2u);  // the guide is still that of the one before
 
     Mask without(loadNoNet);
     EXPECT_NE(without.run(photo.desc), 0u);

@@ -77,6 +77,9 @@ uint32_t pmaskRefine(PortraitMaskContext* context, const ImageDesc* input, uint3
         input->format != context->inputFormat || outMask->width != input->width || outMask->height != input->height)
         return QVX_BAD_ARGUMENT;
     if (mode != 0 && !context->guide.plane[0]) return QVX_NOT_READY;
+    // It may still be that of the photograph before.
+    if (mode != 0 && (context->guide.width != context->workWidth || context->guide.height != context->workHeight))
+        return QVX_BAD_ARGUMENT;
     const bool byProfile = flags & 1;
     if (mode > 7 || (byProfile && (mode < 5 || !context->premask.plane[0]))) return QVX_BAD_ARGUMENT;
     if (mode == 2) return refineMask(*context, outMask);
