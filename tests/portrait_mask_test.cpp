@@ -126,6 +126,10 @@ TEST(PortraitMask, OrientationsBringThePictureUprightAndTheMaskBack) {
                   0u);
         EXPECT_EQ(std::memcmp(&box, &turned[orientation - 2], sizeof box), 0) << orientation;
     }
+    raw.desc.width = 160;
+    EXPECT_EQ(
+        pmaskRotateAndRunNet(nullptr, mask.context->runner, &input.desc, 2, nullptr, &regions, &output.desc, &raw.desc),
+        2u);
 }
 
 TEST(PortraitMask, HasWhatTheNetworkOnlySeesInTheMirror) {

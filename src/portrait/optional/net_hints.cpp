@@ -75,8 +75,10 @@ uint32_t pmaskRunNet(PortraitMaskContext* context, const ImageDesc* input, const
 
 uint32_t pmaskRotateAndRunNet(MHandle memory, NetRunner* runner, ImageDesc* netInput, uint32_t orientationCode,
                               const ImageDesc* premask, RegionList* regions, ImageDesc* netOutput, ImageDesc* rawCopy) {
-    if (!netInput || !netOutput || !netInput->plane[0] || !netOutput->plane[0] || netInput->width != netOutput->width ||
-        netInput->height != netOutput->height)
+    const auto fits = [runner](const ImageDesc* image) {
+        return image && image->plane[0] && image->width == runner->width && image->height == runner->height;
+    };
+    if (!runner || !fits(netInput) || !fits(netOutput) || (premask && !fits(premask)) || (rawCopy && !fits(rawCopy)))
         return QVX_BAD_ARGUMENT;
     return steps([&] {
         setHints(runner, orientationCode, premask, regions);
