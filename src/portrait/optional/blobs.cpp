@@ -72,7 +72,7 @@ uint32_t pmaskRemoveSmallRegions(MHandle, uint8_t* plane, int32_t width, int32_t
                     if (filled != QVX_OK) status = filled;
                 };
                 fill(seen);
-                if (int64_t(region.area) <= maxArea) fill(other);
+                if (status == QVX_OK && int64_t(region.area) <= maxArea) fill(other);
             });
         };
         sweep(255, 254, 0, maxRegionArea);
