@@ -84,7 +84,7 @@ uint32_t shelumaScaleRgb24(MHandle, ParallelEngine* pool, const ImageDesc* src, 
     };
     // Stops short of the last sample, so that there always is a next one.
     const auto position = [](int32_t i, int32_t size, int32_t outputs) {
-        const float at = float(i) * ((float(size - 1) - 0.01f) / float(std::max(outputs - 1, 1)));
+        const float at = float(i) * (float(size - 1) - 0.01f) / float(std::max(outputs - 1, 1));
         return Position{int32_t(at), int32_t((at - float(int32_t(at))) * 256)};
     };
     if (std::min(src->width, src->height) < 2) return QVX_BAD_ARGUMENT;
