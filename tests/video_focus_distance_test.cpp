@@ -4,6 +4,7 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
+#include "platform/image_desc.h"
 #include "video/census_match.h"
 #include "video/optional/distance_modes.h"
 
@@ -159,7 +160,7 @@ TEST(FocusDistance, TakesFramesOfManyFormats) {
     const cv::Mat second = secondView(rig, kWallDepth);
     for (uint32_t format : {PIXFMT_NV12, PIXFMT_NV21, PIXFMT_GRAY, PIXFMT_BGR24, PIXFMT_RGB24}) {
         SCOPED_TRACE(format);
-        const bool rgb = format == PIXFMT_BGR24 || format == PIXFMT_RGB24;
+        const bool rgb = isRgb24(format);
         auto picture = [&](const cv::Mat& gray) {
             cv::Mat m(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(128));
             if (rgb)
@@ -169,8 +170,14 @@ TEST(FocusDistance, TakesFramesOfManyFormats) {
             return m;
         };
         const cv::Mat a = picture(wall()), b = picture(second);
-        const ImageDesc main = frameOf(a, format), aux = frameOf(b, format);
+        const ImageDesc main = frameOf(a, format);
+        ImageDesc aux = frameOf(b, format);
         const auto context = contextFor(rig);
+        if (rgb) {
+            EXPECT_EQ(bkvdDistPrepareFrame(context.get(), &main, &aux), 2u) << "films have no such frames";
+            aux.format = PIXFMT_GRAY;
+            second.copyTo(lumaOf(aux));
+        }
         EXPECT_EQ(bkvdDistPrepareFrame(context.get(), &main, &aux), 0u);
         EXPECT_EQ(int(bkvdDistEstimate(context.get(), {kWidth / 2, kHeight / 2})), 100);
     }
@@ -225,7 +232,12 @@ TEST(FocusDistance, ColourShowsWhatGrayDoesNot) {
             uint8_t* chroma = plain.ptr(kHeight);
             for (int i = 0; i < kWidth * kHeight / 2; ++i) chroma[i] = c.bytes[i % 2];
         }
-        prepare(plain, plain, c.format, c.format);
+        // Only one of a pair may be in RGB.
+        const cv::Mat wide(kHeight * 3 / 2, kWidth * 3, CV_8U, cv::Scalar(0));
+        if (isRgb24(c.format))
+            prepare(wide, plain, PIXFMT_NV21, c.format);
+        else
+            prepare(plain, plain, c.format, c.format);
         DistPatch templates[FocusDistContext::kMaxLevels], strips[FocusDistContext::kMaxLevels];
         ASSERT_TRUE(bkvdDistColourPyramid(context.get(), middle, templates, strips));
         const DistPatch& finest = strips[context->levels - 1];

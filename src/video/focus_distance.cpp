@@ -121,8 +121,9 @@ uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, 
         return i && (isSemiPlanar420(i->format) || i->format == PIXFMT_GRAY || isRgb24(i->format)) && hasPlanes(*i);
     };
     const CameraImageInfo& camera = context->cameraSize;
-    if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) || main->width != aux->width ||
-        main->height != aux->height || main->pitch[0] != aux->pitch[0] ||
+    if (!(context->working[0] >= kSmallestFocal) || !usable(main) || !usable(aux) ||
+        (isRgb24(main->format) && isRgb24(aux->format)) || main->width != aux->width || main->height != aux->height ||
+        main->pitch[0] != aux->pitch[0] ||
         std::min({camera.mainWidth, camera.mainHeight, camera.auxWidth, camera.auxHeight}) < 1)
         return QVX_BAD_ARGUMENT;
 

@@ -47,8 +47,8 @@ uint32_t bkvdDistCreate(std::unique_ptr<FocusDistContext>* out, const float* val
 // Sizes of the full camera images, which may be crops of the calibrated ones.
 void bkvdDistSetCameraInfo(FocusDistContext* context, const CameraImageInfo& sizes);
 
-// Takes a pair of equal size and pitch for the next estimate: NV12, NV21, gray, BGR24 or RGB24. The images stay the
-// caller's. QVX_BAD_ARGUMENT for another pair; there is then nothing to estimate.
+// Takes a pair of equal size and pitch for the next estimate: NV12, NV21 or gray, and one of the two may be BGR24 or
+// RGB24. The images stay the caller's. QVX_BAD_ARGUMENT for another pair; there is then nothing to estimate.
 uint32_t bkvdDistPrepareFrame(FocusDistContext* context, const ImageDesc* main, const ImageDesc* aux);
 
 // This frame's distance, measured at two edges near the point where there are any far enough apart; -1 without edges or
