@@ -72,24 +72,16 @@ struct DepthRange {
 // The photograph as it is, in dst's format. QVX_UNSUPPORTED, with nothing written, when it can't be brought to that.
 uint32_t bokehCopySource(RefocusEngine* engine, const ImageDesc* src, ImageDesc* dst) {
     ParallelEngine* pool = engine->poolWide.get();
-    auto rgb = [](const ImageDesc* i) {
-        return cv::Mat(i->height, i->width, CV_8UC3, i->plane[0], size_t(i->pitch[0]));
-    };
+    if (src->format == dst->format) return imgCopyByFormat(dst, src);
     if (isRgb24(src->format) && isRgb24(dst->format)) {
-        cv::Mat out = rgb(dst);
-        if (src->format == dst->format)
-            copyImage(pool, rgb(src), out);
-        else
-            forRows(pool, out.rows, [&](int y) {
-                const uint8_t* from = rgb(src).ptr(y);
-                uint8_t* to = out.ptr(y);
-                for (int x = 0; x < 3 * out.cols; x += 3) {
-                    const uint8_t first = from[x];  // source and result may be one image
-                    to[x] = from[x + 2], to[x + 1] = from[x + 1], to[x + 2] = first;
-                }
-            });
-    } else if (src->format == dst->format) {
-        return imgCopyByFormat(dst, src);
+        forRows(pool, dst->height, [&](int y) {
+            const uint8_t* from = src->plane[0] + int64_t(y) * src->pitch[0];
+            uint8_t* to = dst->plane[0] + int64_t(y) * dst->pitch[0];
+            for (int x = 0; x < 3 * dst->width; x += 3) {
+                const uint8_t first = from[x];  // source and result may be one image
+                to[x] = from[x + 2], to[x + 1] = from[x + 1], to[x + 2] = first;
+            }
+        });
     } else if (src->format == PIXFMT_BGR24 && dst->format == PIXFMT_YUYV) {
         imgCvtBGR24ToYUYVBands(pool, 8, src, dst);
     } else {
