@@ -1,4 +1,4 @@
-// Reducing by area means, against OpenCV's.
+// Area means, against OpenCV's.
 #include "platform/area_mean.h"
 
 #include <gtest/gtest.h>
@@ -8,8 +8,11 @@
 namespace {
 
 TEST(AreaMean, EqualsTheMeanOfTheCoveredArea) {
-    const cv::Size sizes[][2] = {
-        {{640, 480}, {320, 320}}, {{641, 333}, {320, 320}}, {{37, 20}, {37, 7}}, {{9, 9}, {1, 1}}};
+    const cv::Size sizes[][2] = {{{640, 480}, {320, 320}},
+                                 {{641, 333}, {320, 320}},
+                                 {{37, 20}, {37, 7}},
+                                 {{9, 9}, {1, 1}},
+                                 {{100, 250}, {320, 320}}};
     for (const auto& size : sizes)
         for (const int type : {CV_8UC1, CV_8UC2}) {
             cv::Mat src(size[0], type), dst(size[1], type), expected;

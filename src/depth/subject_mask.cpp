@@ -1,7 +1,6 @@
 #include "depth/subject_mask.h"
 
 #include <algorithm>
-#include <new>
 
 #include "core/boxes.h"
 #include "depth/guided_filter.h"
@@ -20,17 +19,9 @@
 
 namespace {
 
-// Small regions are enlarged.
 cv::Mat toSquare(const cv::Mat& region, int32_t side) {
     cv::Mat square(side, side, region.type());
-    if (std::min(region.cols, region.rows) >= side) {
-        areaMean(nullptr, region, square);
-        return square;
-    }
-    ResizeTables tables;
-    if (imgBuildResizeTables(region.cols, region.rows, uint32_t(region.channels()), side, side, &tables) != QVX_OK)
-        throw std::bad_alloc();
-    imgResizeBilinearBands(nullptr, 1, &region, &square, &tables);
+    areaMean(nullptr, region, square);
     return square;
 }
 

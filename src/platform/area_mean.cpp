@@ -5,7 +5,7 @@
 
 namespace {
 
-// The samples that one of the reduced line covers, with their shares of it.
+// The samples that one of the new line covers, with their shares of it.
 struct Cover {
     int first;
     std::vector<float> shares;
