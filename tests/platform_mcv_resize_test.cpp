@@ -92,6 +92,8 @@ TEST(ResizeObject, RefusesWhatItCannotScale) {
     EXPECT_TRUE(refused(src, dst));
     EXPECT_EQ(mcvResizeProcess(resize, nullptr, &dst, 1), -1);
     src = gray(a), dst = gray(b);
+    other = {PIXFMT_GRAY, 8, 8, {}, {8}};
+    EXPECT_EQ(mcvResizeProcess(resize, &other, &dst, 1), -1);
     Scratch scratch(12 * 8);
     EXPECT_EQ(mcvResizeRows(scratch.data(), scratch.size - 1, &src, &dst, 1, 0, 4), -2);
     EXPECT_EQ(mcvResizeRows(scratch.data(), scratch.size, &src, &dst, 1, 0, 5), -2);

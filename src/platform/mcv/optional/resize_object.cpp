@@ -48,6 +48,7 @@ int32_t mcvResizeProcess(McvResize* resize, const ImageDesc* src, const ImageDes
     if (!resize || !src || !dst) return MCV_NULL;
     const RowsFn rows = rowsFor(*src, *dst, mode);
     if (!rows) return MCV_REFUSED;
+    if (!hasPlanes(*src) || !hasPlanes(*dst)) return MCV_NULL;
     const int32_t bufferSize = 12 * dst->width;
     const int bands = freeBands(resize->pool, dst->height, 32);
     try {
