@@ -266,6 +266,7 @@ TEST(CubicResize, WeighsFourSamplesEachWay) {
     EXPECT_EQ(mcvResizeGrayCubic(scratch.data(), scratch.size, src.data(), 20, 15, src.pitch, small.data(), 4, 5,
                                  small.pitch),
               -2);
+    EXPECT_EQ(mcvResizeGrayCubic(nullptr, 0, src.data(), 20, 15, src.pitch, nullptr, 20, 15, 20), -1);
 }
 
 TEST(CubicResize, SamplesChroma) {

@@ -105,12 +105,6 @@ private:
     int32_t* rows_[4];
 };
 
-int32_t check(const uint8_t* buffer, int32_t bufferSize, const Plane& src, const uint8_t* dst, int width, int height) {
-    if (!buffer || !src.data || !dst) return MCV_NULL;
-    const bool fits = std::min({src.width, src.height, width, height}) >= 5 && bufferSize >= int64_t(32) * width;
-    return fits ? MCV_OK : MCV_REFUSED;
-}
-
 void copyRows(const uint8_t* src, int srcPitch, uint8_t* dst, int dstPitch, int bytes, int rows) {
     for (int y = 0; y < rows; ++y) std::memcpy(dst + int64_t(y) * dstPitch, src + int64_t(y) * srcPitch, size_t(bytes));
 }
@@ -126,16 +120,17 @@ struct ChromaPlane {
 template <int Bytes, size_t Planes>
 int32_t resize(uint8_t* buffer, int32_t bufferSize, const Plane& src, uint8_t* dst, int width, int height, int pitch,
                const std::array<ChromaPlane, Planes>& chroma) {
+    if (!src.data || !dst) return MCV_NULL;
+    for (const ChromaPlane& c : chroma)
+        if (!c.src || !c.dst) return MCV_NULL;
     if (src.width == width && src.height == height) {
         copyRows(src.data, src.pitch, dst, pitch, width, height);
         for (const ChromaPlane& c : chroma)
             copyRows(c.src, c.srcPitch, c.dst, c.dstPitch, width / 2 * Bytes, height / 2);
         return MCV_OK;
     }
-    for (const ChromaPlane& c : chroma)
-        if (!c.src || !c.dst) return MCV_NULL;
-    const int32_t status = check(buffer, bufferSize, src, dst, width, height);
-    if (status != MCV_OK) return status;
+    if (!buffer) return MCV_NULL;
+    if (std::min({src.width, src.height, width, height}) < 5 || bufferSize < int64_t(32) * width) return MCV_REFUSED;
     CubicResizer resizer(buffer, src, width, height);
     resizer.luma(dst, pitch);
     for (const ChromaPlane& c : chroma)
