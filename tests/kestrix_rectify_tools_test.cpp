@@ -229,6 +229,7 @@ TEST(KestrixExtras, RectifiesPairsOfItsOwn) {
     ctx.mainWorkColour.plane[0] = main.data();
     ctx.mainHomography = ctx.auxHomography = KxMatrix3::Identity();
     ctx.mainHomography(0, 2) = -2;
+    ctx.auxScale = 1.5f;  // the homography takes it out
     kxRectifyWorkPair(&ctx, &views);
     const int at = 3 * (5 * width + 6);
     EXPECT_EQ(main[at], 80);

@@ -40,10 +40,9 @@ void kxRectifyWorkPair(KxDepthContext* ctx, KxColourViews* views) {
     };
     warp(views->main, ctx->mainWorkColour, mat3Inverse(ctx->mainHomography));
 
-    // The second view's scale and row offset come first: one more step of its homography.
+    // The second view's row offset comes first: one more step of its homography, which takes out the scale, too.
     KxMatrix3 toAux = KxMatrix3::Identity();
-    toAux(0, 0) = toAux(1, 1) = 1 / ctx->auxScale;
-    toAux(1, 2) = -views->auxRowOffset / ctx->auxScale;
+    toAux(1, 2) = -views->auxRowOffset;
     warp(views->aux, views->auxWork, toAux * mat3Inverse(ctx->auxHomography));
 }
 

@@ -9,7 +9,7 @@
 struct KxColourViews {
     ImageDesc main, aux;   // rectified
     ImageDesc auxWork;     // job size: what the second view becomes; the main one becomes the job's colour image
-    int32_t auxRowOffset;  // rows by which the second view lies too low
+    int32_t auxRowOffset;  // rows by which the second view lies too high
 };
 
 // Brings both views into the geometry of the job, and the work images into the views' formats.
