@@ -90,7 +90,7 @@ uint32_t kxGraphSegment(MHandle memory, const ImageDesc* image, ImageDesc* mask,
         }
         std::vector<uint8_t> rank(counts.size());
         for (uint32_t r = 1; r <= std::min(kMarked, label - 1); ++r) {
-            const auto largest = std::max_element(counts.begin(), counts.end());
+            const auto largest = std::max_element(counts.begin(), counts.begin() + label);  // not the shared last label
             rank[largest - counts.begin()] = uint8_t(r);
             *largest = 0;
         }
