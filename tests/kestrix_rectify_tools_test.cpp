@@ -47,7 +47,8 @@ TEST(KestrixRectifyConfig, ComesBackAndScalesWithTheWorkSize) {
     const TempFile file;
     KxDepthContext from, to;
     from.workWidth = 800, from.workHeight = 600;
-    from.mainHomography = from.auxHomography = KxMatrix3::Identity();
+    from.mainHomography = KxMatrix3::Identity();
+    from.auxHomography = 0.001 * KxMatrix3::Identity();  // any scale will do
     from.mainHomography(0, 2) = 6;
     from.mainHomography(2, 0) = 1e-4;
     from.disparityMin = 40, from.disparityMax = -10;

@@ -21,7 +21,8 @@ void writeMatrix(FILE* file, const KxMatrix3& m) {
     for (int i = 0; i < 9; ++i) std::fprintf(file, i < 8 ? "%.12f " : "%.12f\n", m.data()[i]);
 }
 
-bool canBeUndone(const KxMatrix3& h) { return h.allFinite() && std::abs(h.determinant()) > 1e-6; }
+// By mat3Inverse.
+bool canBeUndone(const KxMatrix3& h) { return h.allFinite() && std::abs(h.determinant()) > 2.220446049250313e-16; }
 
 int32_t refuse(const char* message) {
     std::puts(message);
