@@ -164,6 +164,7 @@ TEST_F(TwoHalves, FormOneVertexACellOnceRareColoursAreMerged) {
         std::vector<float> result(3000);
         std::vector<int32_t> resultColumns(3000);
         build(result.data(), resultColumns.data(), values.data(), columns.data(), blurs, blurColumns, 96);
+        build(result.data(), resultColumns.data(), none.data(), absent.data(), blurs, blurColumns, 96);
         EXPECT_EQ(result[0], 10 * 10 + 10 * 10 + 2);
     }
 }

@@ -193,6 +193,7 @@ void kxGridBlurApply(float* x, float* const* values, int32_t* const* columns, in
 
 void kxGridBlurMatrix(float* values, int32_t* columns, const float* aValues, const int32_t* aColumns,
                       float* const* blurValues, int32_t* const* blurColumns, int32_t n) {
+    if (aColumns[0] != n + 1) return;
     guarded([&] {
         const KxMsrMatrix a = copyOf(aValues, aColumns, n);
         KxMsrMatrix total = tenTimes(a);
@@ -205,6 +206,7 @@ void kxGridBlurMatrix(float* values, int32_t* columns, const float* aValues, con
 
 void kxGridBlurMatrixAlt(float* values, int32_t* columns, const float* aValues, const int32_t* aColumns,
                          float* const* blurValues, int32_t* const* blurColumns, int32_t n) {
+    if (aColumns[0] != n + 1) return;
     guarded([&] {
         const KxMsrMatrix a = copyOf(aValues, aColumns, n);
         KxMsrMatrix all = {std::vector<float>(n + 1), std::vector<int32_t>(n + 1, n + 1)};
