@@ -200,6 +200,7 @@ TEST(Convolution, RefusesWhatCannotBe) {
         const char* what;
         std::initializer_list<float> words;
         uint32_t status;
+        int side = 8;  // of the output
     } cases[] = {
         {"no groups", {3, 3, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1, 0, 1, 0, 0}, 0x100A},
         {"groups that don't divide", {3, 3, 1, 1, 1, 1, 0, 4, 1, 1, 1, 1, 0, 1, 0, 0}, 0x100A},
@@ -207,11 +208,13 @@ TEST(Convolution, RefusesWhatCannotBe) {
         {"a stride of 0", {3, 3, 0, 1, 1, 1, 0, 1, 1, 1, 1, 1, 0, 1, 0, 0}, 0x1004},
         {"an unknown border", {3, 3, 1, 1, 1, 1, 0, 1, 1, 1, 1, 1, 2, 1, 0, 0}, 290},
         {"a negative pad", {3, 3, 1, 1, 1, 1, 0, 1, 3, -1, 1, 1, 0, 1, 0, 0}, 4},
+        {"a window larger than the map", {3, 3, 2, 2, 4, 4, 0, 1, 0, 1, 0, 1, 0, 0, 0, 0}, 4, 1},
     };
     for (const auto& c : cases) {
         Network net;
         const Tensor x = net.input("x", map(12, 6, 8, 8));
-        net.code(LAYER_CONVOLUTION).add(c.words).in(x).out(result(map(13, 6, 8, 8))).weightMatrix(Floats(6 * 6 * 9));
+        net.code(LAYER_CONVOLUTION).add(c.words).in(x).out(result(map(13, 6, c.side, c.side)));
+        net.weightMatrix(Floats(6 * 6 * 9));
         EXPECT_EQ(net.run({Floats(6 * 64)}), c.status) << c.what;
     }
 }

@@ -72,11 +72,6 @@ uint32_t qvxParamCheck(const ConvolutionLayer& layer) {
         mcnnLog("iDilation_h: %d, iDilation_w: %d \n", layer.iDilation_h, layer.iDilation_w);
         return 4;
     }
-    if (layer.paddedHgt() < layer.spanHgt() || layer.paddedWth() < layer.spanWth()) {
-        mcnnLog("size_h_c: %d, size_h_p: %d, size_w_c: %d, size_w_p: %d   \n", int(layer.spanHgt()),
-                int(layer.paddedHgt()), int(layer.spanWth()), int(layer.paddedWth()));
-        return 4;
-    }
     const bool evenHeight = layer.iKnlSize_h % 2 == 0, evenWidth = layer.iKnlSize_w % 2 == 0;
     if ((evenHeight && layer.iDilation_h >= 2) || (evenWidth && layer.iDilation_w >= 2)) {
         mcnnLog("iDilation_h: %d, iDilation_w: %d, (k_height / 2): %d, (k_width  / 2): %d   \n", layer.iDilation_h,
@@ -91,9 +86,11 @@ uint32_t mcConvolution(const ConvolutionLayer& layer, int threads) {
     if (status != MCNN_OK) return status;
     const McnnTensorSlot &in = layer.input(), &out = layer.output();
     const McnnPadParam pad = layer.stPad.enPadTerm == 1 ? layer.stPad : McnnPadParam();
-    const int64_t height = (int64_t(pad.iPadTop) + in.iImgHgt + pad.iPadBottom - layer.spanHgt()) / layer.stride_h + 1;
-    const int64_t width = (int64_t(pad.iPadLeft) + in.iImgWth + pad.iPadRight - layer.spanWth()) / layer.stride_w + 1;
-    if (out.iImgWth != width || out.iImgHgt != height) {
+    // How far the window can move.
+    const int64_t down = int64_t(pad.iPadTop) + in.iImgHgt + pad.iPadBottom - layer.spanHgt();
+    const int64_t across = int64_t(pad.iPadLeft) + in.iImgWth + pad.iPadRight - layer.spanWth();
+    const int64_t height = down / layer.stride_h + 1, width = across / layer.stride_w + 1;
+    if (down < 0 || across < 0 || out.iImgWth != width || out.iImgHgt != height) {
         mcnnLog("iOutImgW: %d, iOutImgW_: %d, iOutImgH: %d, iOutImgH_: %d \n", out.iImgWth, int(width), out.iImgHgt,
                 int(height));
         return 4;
