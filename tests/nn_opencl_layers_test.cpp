@@ -149,6 +149,11 @@ TEST_F(OpenClLayers, KindsThatOnlyTheGpuHas) {
     mix.weightMatrix({10, 1}).counted({100});
     ASSERT_EQ(mix.run({{1, 2, 3, 4}}), 0u);
     EXPECT_EQ(mix.results[0], (Floats{113, 124}));
+
+    ClNetwork spread;  // a vector has no places
+    const Tensor four = spread.input("x", vec(12, 4));
+    spread.code(LAYER_FULLY_CONNECTED).add({0}).in(four).out(result(map(13, 1, 1, 2))).weightMatrix(Floats(8, 1.f));
+    EXPECT_FALSE(spread.build());
 }
 
 // A stack, a transpose and a reshape behind each other deal the channels out one by one. They are joined where nobody

@@ -26,12 +26,12 @@ void FullyConnectedCl::readWeights(WeightReader& reader) {
 
 void FullyConnectedCl::addSteps(McnnClNet& net) {
     const McnnTensorSlot &in = input(), &out = output();
-    if (!weights.pfMatData || (mixesChannels() && (in.iImgHgt != out.iImgHgt || in.iImgWth != out.iImgWth)) ||
-        (out.iImgDims != 1 && out.iImgDims != 3))
-        refuse(0x1100084, "Fully connected: no such shapes\n");
+    const bool isFlat = out.iImgDims == 1 || (out.iImgDims == 3 && out.planeSize() == 1);
+    const bool mixes = mixesChannels() && in.iImgHgt == out.iImgHgt && in.iImgWth == out.iImgWth;
+    if (!weights.pfMatData || (!isFlat && !mixes)) refuse(0x1100084, "Fully connected: no such shapes\n");
     const int32_t rows = weights.iMatHgt, columns = weights.iMatWth;
     const cl_mem biases = mcCreateBufferWithData_cl(net, bias.pfVectData, size_t(rows));
-    if (!mixesChannels()) {
+    if (isFlat) {
         const cl_mem matrix = mcCreateBufferWithData_cl(net, weights.pfMatData, size_t(rows) * size_t(columns));
         addLaunch(net, kInnerProduct, scratchMap(1, 1, rows),
                   {in, out, matrix, biases, in.iImgWth, in.iImgHgt, in.iImgChnl, int32_t(out.iImgDims == 1)});
