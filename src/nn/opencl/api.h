@@ -5,12 +5,12 @@
 #define CL_TARGET_OPENCL_VERSION 120
 #include <CL/cl.h>
 
-#define QVX_CL_FUNCTIONS(f)                                                                                     \
-    f(GetPlatformIDs) f(GetDeviceIDs) f(GetDeviceInfo) f(CreateContext) f(ReleaseContext) f(CreateCommandQueue) \
-        f(ReleaseCommandQueue) f(Flush) f(Finish) f(CreateBuffer) f(CreateImage) f(ReleaseMemObject)            \
-            f(EnqueueReadImage) f(EnqueueWriteImage) f(EnqueueNDRangeKernel) f(CreateProgramWithSource)         \
-                f(BuildProgram) f(GetProgramBuildInfo) f(ReleaseProgram) f(CreateKernel) f(SetKernelArg)        \
-                    f(GetKernelWorkGroupInfo) f(ReleaseKernel)
+#define QVX_CL_FUNCTIONS(f)                                                                                        \
+    f(GetPlatformIDs) f(GetDeviceIDs) f(GetDeviceInfo) f(CreateContext) f(ReleaseContext) f(CreateCommandQueue)    \
+        f(ReleaseCommandQueue) f(Finish) f(CreateBuffer) f(CreateImage) f(ReleaseMemObject) f(EnqueueReadImage)    \
+            f(EnqueueWriteImage) f(EnqueueNDRangeKernel) f(CreateProgramWithSource) f(BuildProgram)                \
+                f(GetProgramBuildInfo) f(ReleaseProgram) f(CreateKernel) f(SetKernelArg) f(GetKernelWorkGroupInfo) \
+                    f(ReleaseKernel)
 
 struct ClApi {
 #define QVX_CL_MEMBER(name) decltype(&cl##name) name;
