@@ -180,7 +180,7 @@ TEST_F(OpenClLayers, StackedChannelsAreDealtOut) {
         int launches;
     } cases[] = {
         {map(15, kMaps, 3, 5), map(16, kChannels, 3, 5), map(17, kAll, 3, 5), kMaps},
-        {map(15, kMaps, 3, 5), map(16, kChannels, 3, 5), vec(17, kAll * kPlane), kMaps + 2},
+        {{15, 4, kMaps, 3, 5}, {16, 4, kChannels, 3, 5}, vec(17, kAll * kPlane), kMaps + 2},
         {result(map(15, kMaps, 3, 5)), map(16, kChannels, 3, 5), map(17, kAll, 3, 5), kMaps + 2},
         {map(15, kMaps, 3, 5), result(map(16, kChannels, 3, 5)), map(17, kAll, 3, 5), kMaps + 2},
     };

@@ -75,6 +75,7 @@ struct ShuffleChannelCl : ShuffleChannelRecord {
 // height, width, inner count.
 McnnTensorSlot readProductTensor(DescriptionReader& words, int32_t* outer = nullptr) {
     McnnTensorSlot slot = words.tensor();
+    slot.iImgDims = 3;  // may be written as 4, for the two factors
     if (outer) *outer = slot.iImgChnl;
     const int64_t channels = int64_t(slot.iImgChnl) * words.integer();
     if (channels < 1 || channels * slot.iImgPitch > INT32_MAX / int64_t(sizeof(float)))
@@ -119,7 +120,7 @@ struct StackCl final : McnnLayerUnit {
     }
     void checkOutput() override {
         int64_t channels = 0;
-        bool fits = output().iImgDims == 3;
+        bool fits = true;
         for (const McnnTensorSlot& in : pstInpTens) {
             fits &= fitsBeside(in, output(), AXIS_CHANNELS);
             channels += in.iImgChnl;
