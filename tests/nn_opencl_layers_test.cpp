@@ -134,6 +134,7 @@ TEST_F(OpenClLayers, KindsThatOnlyTheGpuHas) {
         {"instance norm", LAYER_INSTANCE_NORM, {}, map(12, 2, 1, 2), map(13, 2, 1, 2), {{5, 0}, {2, 1}}, {3, 7, -1, 1}},
         {"depth to space", LAYER_DEPTH_SPACE, {1}, map(12, 4, 1, 1), map(13, 1, 2, 2), {}, {1, 2, 3, 4}},
         {"space to depth", LAYER_DEPTH_SPACE, {0}, map(12, 1, 2, 2), map(13, 4, 1, 1), {}, {1, 2, 3, 4}},
+        {"resize to one value", LAYER_RESIZE_BILINEAR, {0}, map(12, 1, 2, 2), map(13, 1, 1, 1), {}, {1}},
         {"tanh", LAYER_TANH, {}, vec(12, 4), vec(13, 4), {}, {0.761594f, 0.964028f, 0.995055f, 0.999329f}},
     };
     for (const ByHand& c : cases) {

@@ -10,9 +10,9 @@ constexpr ClKernel kResize = {"mcResizeBilinear", "resize", 4, 1, 1, {8, 8, 8}};
 struct ResizeBilinearCl final : ResizeBilinearRecord {
     void addSteps(McnnClNet& net) override {
         const McnnTensorSlot &in = input(), &out = output();
-        if (iAlignCorners > 1 || out.iImgWth < 2 || out.iImgHgt < 2 || in.iImgChnl != out.iImgChnl)
-            refuse(0x1100264, "Output Image Size Err: %d %d \n", out.iImgHgt, out.iImgWth);
         const int32_t a = int32_t(iAlignCorners);
+        if (iAlignCorners > 1 || out.iImgWth <= a || out.iImgHgt <= a || in.iImgChnl != out.iImgChnl)
+            refuse(0x1100264, "Output Image Size Err: %d %d \n", out.iImgHgt, out.iImgWth);
         addLaunch(net, kResize, out,
                   {in, out, in.iImgWth, in.iImgHgt, float(in.iImgWth - a) / float(out.iImgWth - a),
                    float(in.iImgHgt - a) / float(out.iImgHgt - a)});
