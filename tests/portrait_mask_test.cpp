@@ -219,6 +219,8 @@ TEST(PortraitMask, AnswersWhatIsMissing) {
     const scene::Image next = halfBlue(64, 24);
     ASSERT_EQ(mask.run(next.desc), 0u);
     EXPECT_EQ(refine(next.desc, 3, 0, small.desc), 2u);  // the guide is still that of the one before
+    EXPECT_EQ(mask.run(nv12.desc), 2u);
+    EXPECT_EQ(refine(nv12.desc, 0, 0, out.desc), 5u);
 
     Mask without(loadNoNet);
     EXPECT_NE(without.run(photo.desc), 0u);

@@ -101,9 +101,9 @@ ImageDesc partOf(const ImageDesc& picture, const cv::Rect& part) {
 
 // Shows the network a picture and keeps the answer. seen becomes the picture as the network saw it, upright.
 void lookAt(PortraitMaskContext& context, const ImageDesc& picture, uint32_t orientationCode, ImageDesc& seen) {
+    context.netRan = false;
     if (picture.format != PIXFMT_NV21 && picture.format != PIXFMT_BGR24) check(QVX_BAD_ARGUMENT);
     const int32_t side = context.runner->width;
-    context.netRan = false;
     check(pmaskAllocImage(context.memory, side, side, PIXFMT_BGR24, &seen));
     check(pmaskAllocImage(context.memory, side, side, PIXFMT_GRAY, &context.netMask));
     check(fillNetInput(context, picture, seen));
