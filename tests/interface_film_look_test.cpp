@@ -205,7 +205,8 @@ TEST(FilmLook, WhoWalksStaysSharpAndLeavesNoTrail) {
         video.param.focusX = face.x;
         video.param.focusY = face.y;
         const Detail left = film(video, street(way), 1, i % 2 == 0);
-        if (i >= 5) expectOnlyThePersonSharp(left, 0.8);  // depth comes a frame or two late
+        // Whoever sets out is noticed some frames late.
+        if (i >= 5) expectOnlyThePersonSharp(left, i < 18 ? 0.8 : 0.98);
     }
 }
 

@@ -179,20 +179,21 @@ void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame
     engine->lastFocus += step;
 }
 
-// The newest map is a frame old, or a few: it's moved to where the subject has gone since. One that isn't to be renewed
-// stays as it is, and the point moves over it.
+// An image as it would be had all gone with the subject since it was made. What comes from outside repeats the border.
+void moveWithSubject(const VideoEngine& engine, const cv::Mat& from, cv::Point2f pathThen, cv::Mat to) {
+    const cv::Point2f way = (engine.subjectPath - pathThen) / engine.mapScale;
+    const int x = std::clamp(cvRound(way.x), 1 - from.cols, from.cols - 1);
+    const int y = std::clamp(cvRound(way.y), 1 - from.rows, from.rows - 1);
+    const cv::Mat stays = from(cv::Rect({}, from.size()) & cv::Rect({-x, -y}, from.size()));
+    cv::copyMakeBorder(stays, to, std::max(y, 0), std::max(-y, 0), std::max(x, 0), std::max(-x, 0),
+                       cv::BORDER_REPLICATE | cv::BORDER_ISOLATED);
+}
+
+// The newest map is a frame old, or a few. One that isn't to be renewed stays as it is, and the point moves over it.
 const ImageDesc* mapForNow(VideoEngine* engine, const VideoFrameParams& frame) {
     const DepthMap& map = engine->front;
     if (!engine->frontValid || frame.refresh == 0 || engine->framesSinceJob >= kLateFrames) return &map.image.desc;
-    const cv::Point2f way = (engine->subjectPath - map.subjectPath) / engine->mapScale;
-    const cv::Mat from = map.image.luma();
-    const int x = std::clamp(cvRound(way.x), 1 - from.cols, from.cols - 1);
-    const int y = std::clamp(cvRound(way.y), 1 - from.rows, from.rows - 1);
-    if (x == 0 && y == 0) return &map.image.desc;
-    const cv::Mat stays = from(cv::Rect({}, from.size()) & cv::Rect({-x, -y}, from.size()));
-    cv::Mat to = engine->movedMap.luma();
-    cv::copyMakeBorder(stays, to, std::max(y, 0), std::max(-y, 0), std::max(x, 0), std::max(-x, 0),
-                       cv::BORDER_REPLICATE | cv::BORDER_ISOLATED);
+    moveWithSubject(*engine, map.image.luma(), map.subjectPath, engine->movedMap.luma());
     return &engine->movedMap.desc;
 }
 
@@ -224,14 +225,17 @@ void makeBlurMap(VideoEngine* engine, const ImageDesc* map, const VideoFramePara
     for (uint8_t& value : table) value = settings.gammaTable[value];
     bkvdApplyLut(&smooth.desc, &radius.desc, table);
     boxMean(pool, radius.luma(), blurLuma, settings.smoothRadius);
-    if (engine->previousBlurMapValid)
-        bkvdBlendMapTemporal(&blur.desc, &engine->previousBlurMap.desc, settings.blendFactor, step);
+    if (engine->previousBlurMapValid) {
+        moveWithSubject(*engine, engine->previousBlurMap.luma(), engine->previousPath, radius.luma());
+        bkvdBlendMapTemporal(&blur.desc, &radius.desc, settings.blendFactor, step);
+    }
 
     if (engine->mapToHalf.table.empty())
         bkvdUpsamplePlane2x(&blur.desc, &engine->halfBlurMap.desc);
     else
         imgResizeBilinearBands(pool, 8, &blurLuma, &half, &engine->mapToHalf);
     std::swap(engine->blurMap, engine->previousBlurMap);
+    engine->previousPath = engine->subjectPath;
     engine->previousBlurMapValid = true;
 }
 

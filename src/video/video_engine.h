@@ -106,6 +106,7 @@ struct VideoEngine {
     cv::Point2f lastFocus;    // the last focus point that there was, without its tremble
     cv::Point2f subjectPath;  // how far it has gone with the subject that it follows, frame pixels
     VideoImage previousBlurMap;
+    cv::Point2f previousPath;  // subjectPath at that time
     bool previousBlurMapValid = false;
     VideoImage refocusedShare;      // of luma: 0 the frame's own .. 255 the refocused picture's. Half size
     int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
