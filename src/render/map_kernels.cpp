@@ -26,7 +26,8 @@ void mapPixels(ParallelEngine* pool, cv::Mat& out, Op op, const Maps&... maps) {
     forRows(pool, out.rows, [&](int y) { mapRow(out.ptr(y), out.cols, op, maps.ptr(y)...); });
 }
 
-inline uint8_t blend(int a, int b, int m) { return uint8_t((a * (255 - m) + b * m + 128) >> 8); }
+// Not a function: mapPixels would call that for each pixel.
+constexpr auto blend = [](int a, int b, int m) { return uint8_t((a * (255 - m) + b * m + 128) >> 8); };
 
 }  // namespace
 
