@@ -153,14 +153,13 @@ uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* disparity, cv::M
                         cv::Mat* texture, int32_t orientation, ParallelEngine* pool) {
     if (!isRightAngle(orientation)) return QVX_OK;
     return guarded([&] {
-        // The results are overwritten while they are read: work from copies.
         std::vector<Move> moves;
-        for (cv::Mat* result : {confidence, disparity, rawDisparity, texture})
-            if (result) moves.push_back({newImage(result->size(), result->type()), *result});
-        const int count = static_cast<int>(moves.size());
-        runBands(pool, count, count, 1, [&](int, int first, int end) {
-            for (int m = first; m < end; ++m) moves[m].to.copyTo(moves[m].from);
-        });
+        for (cv::Mat* result : {confidence, disparity, rawDisparity, texture}) {
+            if (!result) continue;
+            const cv::Mat from = result->isContinuous() ? *result : result->clone();
+            *result = newImage(from.size(), from.type());
+            moves.push_back({from, *result});
+        }
         return splatBack(*maps, moves, nullptr, orientation, pool);
     });
 }

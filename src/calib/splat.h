@@ -8,7 +8,7 @@
 // Orientation 0, 90, 180 or 270: the quarter turn that the results are in; any other changes nothing. All results have
 // one size, the confidence 32-bit elements, the others 8-bit ones. Raw disparities and texture may be null.
 
-// In place.
+// The results are replaced by new images, which hold nothing of use after a failure.
 uint32_t caliSplatBackA(const RectificationMaps* maps, cv::Mat* disparity, cv::Mat* confidence, cv::Mat* rawDisparity,
                         cv::Mat* texture, int32_t orientation, ParallelEngine* pool = nullptr);
 // Only pixels inside maps->resultRowSpans. The destinations exist and have one size.

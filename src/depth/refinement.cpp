@@ -198,6 +198,7 @@ uint32_t dispRefine(ParallelEngine* pool, BilateralSolver* solver, const cv::Mat
 void dispZeroToOne(cv::Mat* confidence) {
     for (int32_t y = 0; y < confidence->rows; ++y) {
         uint32_t* row = confidence->ptr<uint32_t>(y);
-        for (int32_t x = 0; x < confidence->cols; ++x) row[x] = std::max(row[x], 1u);
+        const int32_t cols = confidence->cols;  // a copy, or the loop is not vectorised: a written word might change it
+        for (int32_t x = 0; x < cols; ++x) row[x] = std::max(row[x], 1u);
     }
 }
