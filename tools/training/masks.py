@@ -40,6 +40,10 @@ class Masks:
         self.shares = [len(group) ** .6 for group in self.groups]  # small sources come more often than their share
         self.backgrounds = [np.asarray(read_picture(f, side)) for f in sorted(glob.glob(f'{folder}/masks/back/*'))]
 
+    def shape(self, r, least, most):
+        """Of what the network sees as a square. Frames of films are 16:9, level or upright."""
+        return r.uniform(least, most) if self.framed else np.exp(r.uniform(np.log(9 / 16), np.log(16 / 9)))
+
     def part(self, pixels, box, r, size):
         """The whole picture, the person's box, or a part around the person: from a portrait to a small figure."""
         height, width = pixels.shape[:2]
@@ -55,7 +59,7 @@ class Masks:
         else:
             wide = max(24, max(w, .45 * h) * np.exp(r.uniform(np.log(.7), np.log(2.5))) * r.uniform(.85, 1.2))
             wide = min(width, wide)
-            high = min(height, max(24, wide * r.uniform(.75, 1.4)))
+            high = min(height, max(24, wide * self.shape(r, .75, 1.4)))
             cx = x0 + w * r.uniform(.3, .7)
             cy = y0 + (min(h, high) * r.uniform(.3, .6) if r.random() < .7 else h * r.random())
             left, top = min(max(0, cx - wide / 2), width - wide), min(max(0, cy - high / 2), height - high)
@@ -82,7 +86,7 @@ class Masks:
         for _ in range(count):
             person = Image.fromarray(r.choice(self.cutouts))
             scale = r.uniform(.4, 1.3) * size / person.height
-            w, h = max(8, int(person.width * scale * r.uniform(.85, 1.2))), max(8, int(person.height * scale))
+            w, h = max(8, int(person.width * scale * self.shape(r, .85, 1.2))), max(8, int(person.height * scale))
             person = tint(person.resize((w, h), Image.BILINEAR), r)
             if r.random() < .5:
                 person = person.transpose(Image.FLIP_LEFT_RIGHT)
@@ -97,7 +101,7 @@ class Masks:
     def variant(self, r):
         turned = r.random() < .25
         size = int(self.size * 1.2) if turned else self.size
-        if self.cutouts and self.backgrounds and r.random() < .15:
+        if self.cutouts and self.backgrounds and r.random() < (.15 if self.framed else .35):
             picture = self.with_more_people(self.empty(r, size), r, size, r.choice([0] + [1] * 16 + [2] * 4))
         else:
             picture = self.part(*r.choice(r.choices(self.groups, self.shares)[0]), r, size)
