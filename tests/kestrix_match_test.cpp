@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <opencv2/core.hpp>
 
 #include "kestrix/depth_map_estimator/census.h"
 #include "kestrix/depth_map_estimator/cross_aggregation.h"
@@ -13,6 +14,7 @@
 #include "kestrix/depth_map_estimator/semi_global.h"
 #include "kestrix/estimator.h"
 #include "kestrix/optional/semi_global_two_pass.h"
+#include "kestrix/remap_frame.h"
 #include "kestrix_job.h"
 #include "nets/net_runner.h"
 
@@ -284,16 +286,14 @@ TEST_F(TwoPlanes, KeepTheOldMapWhenTheRangeIsNoRange) {
 TEST_F(TwoPlanes, AreMatchedWhenTheNetworkFails) {
     NetRunner broken;
     ctx.personNet = &broken;
-    ctx.mainWidth = kWidth;
-    ctx.mainHeight = kHeight;
-    std::vector<uint8_t> frame(kWidth * kHeight * 3, 90);
-    const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {frame.data()}, {3 * kWidth}};
+    ctx.mainWidth = ctx.workWidth = ctx.rectifiedWidth = kWidth;
+    ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = kHeight;
     ctx.faceCount = 1;
     ctx.faces[0] = {10, 10, 50, 60};
     ctx.faceValues[0] = 1;
+    const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {}, {}};
     kxPrepareJobFaces(&ctx, &main);
     ASSERT_EQ(ctx.job.faceCount, 1);
-    ASSERT_FALSE(ctx.job.networkImage.empty());
     run();
     expectBothDepths();
 }
@@ -315,84 +315,31 @@ TEST(KestrixDepthWorker, TakesAnySizeAndRange) {
 }
 
 TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
-    std::vector<uint8_t> frame(400 * 300 * 3);
-    const ImageDesc main = {PIXFMT_BGR24, 400, 300, {frame.data()}, {1200}};
-    const ImageDesc tiny = {PIXFMT_BGR24, 159, 300, {frame.data()}, {477}};
     NetRunner runner;
     struct Case {
         int count, right, bottom;
-        const ImageDesc* frame;
         bool network;
         int rectifiedWidth = 400;
+        uint32_t format = PIXFMT_NV21;
     };
-    for (const Case& c : {Case{2, 120, 119, &main, true},
-                          {2, 120, 119, &main, true, 371},
-                          {2, 120, 119, &main, false, 370},
-                          {2, 120, 120, &main, false},
-                          {0, 9, 9, &main, false},
-                          {-1, 9, 9, &main, false},
-                          {2, 9, 9, &tiny, false}}) {
+    for (const Case& c : {Case{2, 120, 119, true},
+                          {2, 120, 119, true, 371},
+                          {2, 120, 119, false, 370},
+                          {2, 120, 120, false},
+                          {0, 9, 9, false},
+                          {-1, 9, 9, false},
+                          {2, 9, 9, false, 400, PIXFMT_GRAY}}) {
         KxDepthContext ctx;
         ctx.personNet = &runner;
         ctx.mainWidth = ctx.workWidth = 400;
-        ctx.mainHeight = 300;
+        ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = 300;
         ctx.rectifiedWidth = c.rectifiedWidth;
         ctx.faceCount = c.count;
         ctx.faces[0] = {0, 0, 5, 5};
         ctx.faces[1] = {0, 0, c.right, c.bottom};
-        kxPrepareJobFaces(&ctx, c.frame);
-        EXPECT_EQ(!ctx.job.networkImage.empty(), c.network) << c.count << " " << c.right << " " << c.bottom;
-        EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0);
-    }
-}
-
-// Its answer goes where the matched depth goes, so it sees the rectified view: here, one that is turned around.
-TEST(KestrixJobFaces, NetworkSeesWhatIsMatched) {
-    constexpr int kWidth = 400, kHeight = 300;
-    std::vector<uint8_t> frame(kWidth * kHeight * 3, 50);
-    for (int y = 0; y < kHeight; ++y) std::fill_n(&frame[(y * kWidth + 300) * 3], 300, uint8_t(200));
-    const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {frame.data()}, {3 * kWidth}};
-    NetRunner runner;
-    KxDepthContext ctx;
-    ctx.personNet = &runner;
-    ctx.mainWidth = kWidth, ctx.mainHeight = kHeight;
-    ctx.jobWidth = 200, ctx.jobHeight = 150;
-    ctx.hasOwnShape = true;
-    ctx.faceCount = 1;
-    for (int i = 0; i < 200 * 150; ++i) {
-        ctx.mainJobX.push_back(float(kWidth - 2 * (i % 200)));
-        ctx.mainJobY.push_back(float(2 * (i / 200)));
-    }
-    kxPrepareJobFaces(&ctx, &main);
-    ASSERT_EQ(ctx.job.networkImage.size(), 160u * 160 * 3);
-    const uint8_t* row = &ctx.job.networkImage[80 * 160 * 3];
-    EXPECT_EQ(row[35 * 3], 200);
-    EXPECT_EQ(row[45 * 3], 50);
-    EXPECT_EQ(row[125 * 3], 50);
-}
-
-TEST(KestrixJobFaces, NetworkSeesTheSameColoursInEveryFormat) {
-    constexpr int kSize = 320;
-    std::vector<uint8_t> luma(kSize * kSize, 90), u(kSize * kSize / 4, 100), v(u.size(), 220), uv, vu;
-    for (size_t i = 0; i < u.size(); ++i) {
-        uv.insert(uv.end(), {100, 220});
-        vu.insert(vu.end(), {220, 100});
-    }
-    NetRunner runner;
-    for (const ImageDesc& frame :
-         {ImageDesc{PIXFMT_NV12, kSize, kSize, {luma.data(), uv.data()}, {kSize, kSize}},
-          {PIXFMT_NV21, kSize, kSize, {luma.data(), vu.data()}, {kSize, kSize}},
-          {PIXFMT_YV12, kSize, kSize, {luma.data(), v.data(), u.data()}, {kSize, kSize / 2, kSize / 2}}}) {
-        KxDepthContext ctx;
-        ctx.personNet = &runner;
-        ctx.mainWidth = ctx.mainHeight = kSize;
-        ctx.faceCount = 1;
-        kxPrepareJobFaces(&ctx, &frame);
-        ASSERT_FALSE(ctx.job.networkImage.empty());
-        const uint8_t* pixel = &ctx.job.networkImage[(80 * 160 + 80) * 3];
-        EXPECT_GT(pixel[0], 200) << std::hex << frame.format;  // red
-        EXPECT_LT(pixel[1], 60);
-        EXPECT_LT(pixel[2], 60);
+        const ImageDesc main = {c.format, 400, 300, {}, {}};
+        kxPrepareJobFaces(&ctx, &main);
+        EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0) << c.count << " " << c.right << " " << c.bottom;
     }
 }
 
@@ -432,11 +379,20 @@ struct RedPerson : testing::Test {
 
     void prepare(KxDepthContext& ctx, std::vector<FaceRect> faces, int faceValue) {
         setUpJob(&ctx, kSize, kSize, 0, 16);
-        ctx.mainWidth = ctx.mainHeight = kSize;
+        std::copy(frame.begin(), frame.end(), ctx.mainWorkColourPixels.begin());
+        ctx.mainWidth = ctx.workWidth = ctx.rectifiedWidth = kSize;
+        ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = kSize;
         ctx.personNet = runner;
         std::vector<int32_t> values(faces.size(), faceValue);
         const KxFaceList list = {faces.data(), values.data(), int32_t(faces.size())};
         kxDepthSetFaces(&ctx, &list);
+    }
+    // 160 x 160; empty when the person isn't found.
+    std::vector<uint8_t> find(KxDepthContext& ctx, const ImageDesc& frameOfJob) {
+        kxPrepareJobFaces(&ctx, &frameOfJob);
+        std::vector<uint8_t> blocks(kSize / 2 * kSize / 2);
+        if (!kxFindPerson(ctx, blocks.data(), kSize / 2, kSize / 2)) blocks.clear();
+        return blocks;
     }
 };
 
@@ -449,9 +405,10 @@ TEST_F(RedPerson, StandsOnASlope) {
     for (const Case& c : {Case{1, 0, 1}, {2, 1, 0}, {3, -1, 0}, {4, 0, -1}}) {
         KxDepthContext ctx;
         prepare(ctx, {{130, 70, 170, 110}}, c.face);
-        std::copy(frame.begin(), frame.end(), ctx.mainWorkColourPixels.begin());
+        ctx.previousBlocksSeeded = true;
         kxPrepareJobFaces(&ctx, &main);
         kxDepthWorker(&ctx);
+        EXPECT_FALSE(ctx.previousBlocksSeeded) << "a later match would bring back where the person stood before";
         auto at = [&](int x, int y) { return int(ctx.jobMap[y * kSize + x]); };
         EXPECT_NEAR(at(150, 130), 100, 3) << "face " << c.face;
         EXPECT_NEAR(at(150, 85), 100, 3) << "face " << c.face;
@@ -479,13 +436,78 @@ TEST_F(RedPerson, CountsOnlyWithAllFacesInView) {
         prepare(ctx, c.faces, 1);
         ctx.hasOwnShape = c.mirrored;
         for (int i = 0; i < kSize * kSize; ++i) {
-            ctx.mainJobX.push_back(float(kSize - 1 - i % kSize));
-            ctx.mainJobY.push_back(float(i / kSize));
+            ctx.warpX.push_back(float(kSize - 1 - i % kSize));
+            ctx.warpY.push_back(float(i / kSize));
         }
-        kxPrepareJobFaces(&ctx, &main);
-        std::vector<uint8_t> blocks(160 * 160);
-        EXPECT_EQ(kxFindPerson(ctx, blocks.data(), 160, 160), c.found)
+        if (c.mirrored) {
+            cv::Mat view(kSize, kSize, CV_8UC3, ctx.mainWorkColourPixels.data());
+            cv::flip(view, view, 1);
+        }
+        EXPECT_EQ(!find(ctx, main).empty(), c.found)
             << c.faces.size() << " faces, the first at " << c.faces[0].left << (c.mirrored ? ", mirrored" : "");
+    }
+}
+
+TEST_F(RedPerson, IsSeenInEveryFormat) {
+    std::vector<uint8_t> luma(kSize * kSize, 90), u(kSize * kSize / 4, 100), v(u.size(), 220), uv, vu;
+    for (size_t i = 0; i < u.size(); ++i) {
+        uv.insert(uv.end(), {100, 220});
+        vu.insert(vu.end(), {220, 100});
+    }
+    std::vector<float> x, y;
+    for (int i = 0; i < kSize * kSize; ++i) x.push_back(float(i % kSize)), y.push_back(float(i / kSize));
+    for (const ImageDesc& red :
+         {ImageDesc{PIXFMT_NV12, kSize, kSize, {luma.data(), uv.data()}, {kSize, kSize}},
+          {PIXFMT_NV21, kSize, kSize, {luma.data(), vu.data()}, {kSize, kSize}},
+          {PIXFMT_YV12, kSize, kSize, {luma.data(), v.data(), u.data()}, {kSize, kSize / 2, kSize / 2}}}) {
+        KxDepthContext ctx;
+        prepare(ctx, {{130, 70, 170, 110}}, 1);
+        ctx.mainWorkColour.format = PIXFMT_YUV24;
+        ctx.mainJobPlane = luma;
+        kxRemapImage(&red, &ctx.mainWorkColour, x.data(), y.data());
+        EXPECT_FALSE(find(ctx, red).empty()) << std::hex << red.format;
+    }
+}
+
+// One half as wide as what a pixel of the network covers when it sees the whole frame.
+TEST_F(RedPerson, KeepsAThinLeg) {
+    for (int y = 200; y < 215; ++y) {
+        uint8_t* pixel = &frame[(y * kSize + 150) * 3];
+        pixel[0] = pixel[1] = 53, pixel[2] = 247;
+    }
+    KxDepthContext ctx;
+    prepare(ctx, {{130, 70, 170, 110}}, 1);
+    const std::vector<uint8_t> blocks = find(ctx, main);
+    ASSERT_FALSE(blocks.empty());
+    const uint8_t* row = &blocks[103 * kSize / 2];
+    EXPECT_EQ(row[75], 100);
+    EXPECT_EQ(row[72], 200);
+    EXPECT_EQ(row[78], 200);
+}
+
+// While a job runs people walk on.
+TEST(KestrixJobFaces, MapOfPeopleGoesWithTheFirstFace) {
+    struct Case {
+        FaceRect now;
+        int count;
+        bool follows;
+        float dx = 0, dy = 0;
+    };
+    for (const Case& c : {Case{{240, 100, 280, 140}, 1, true, 20, 0},
+                          {{200, 80, 240, 120}, 2, true, 0, -10},
+                          {{500, 100, 540, 140}, 1, false},  // another one
+                          {{}, 0, false}}) {
+        KxDepthContext ctx;
+        ctx.mainWidth = 800, ctx.mainHeight = 600;
+        ctx.workWidth = 400, ctx.workHeight = 300;
+        ctx.faces[0] = c.now;
+        ctx.faceCount = c.count;
+        float dx = 0, dy = 0;
+        EXPECT_FALSE(kxFaceHasGone(ctx, &dx, &dy)) << "the map was matched";
+        ctx.mapFrameFace = {100, 50, 120, 70};
+        EXPECT_EQ(kxFaceHasGone(ctx, &dx, &dy), c.follows);
+        EXPECT_EQ(dx, c.dx);
+        EXPECT_EQ(dy, c.dy);
     }
 }
 

@@ -43,13 +43,11 @@ struct KxJobInput {
     float newMapShare = 0.1f;      // weight of the new map in the temporal blend
     bool restart = true;           // first job after creation or a reset: nothing to blend with
 
-    // The network's view of the main frame, kKxNetworkSide squared, R, G, B bytes without row padding; empty when this
-    // job matches. Only then are the faces read.
-    std::vector<uint8_t> networkImage;
-    std::vector<uint8_t> networkFaces;  // of that view's pixels: 0, or one more than the index of the face there
-    FaceRect faces[kKxMaxFaces] = {};   // main-frame pixels
+    // Those whose people the network looks for, in job pixels. None when this job matches, or had to.
+    FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;
+    uint32_t frameFormat = 0;  // of the main frame: the order of its chroma is that of mainWorkColour
 };
 
 // What brings the two views row to row, and where to search then.
@@ -117,6 +115,7 @@ struct KxDepthContext : KxRectification {
         float x = 0, y = 0;
     } framePosition, mapFramePosition, launchPosition;
     std::vector<uint8_t> mapFrameMap, carriedMap, mapFrameLuma, launchLuma, luma;  // job size; luma: of this frame
+    FaceRect mapFrameFace = {};  // job pixels; the first one of a map that the network made, else empty
 
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};

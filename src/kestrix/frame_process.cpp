@@ -6,6 +6,7 @@
 #include <opencv2/core.hpp>
 
 #include "kestrix/depth_map_estimator/depth_worker.h"
+#include "kestrix/depth_map_estimator/network_depth.h"
 #include "kestrix/depth_map_estimator/regions.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
 #include "kestrix/estimator.h"
@@ -180,6 +181,7 @@ KxDepthStatus followingMap(KxDepthContext* ctx) {
         ctx->mapFrameMap = ctx->jobMap;
         ctx->mapFrameLuma = ctx->launchLuma;
         ctx->mapFramePosition = ctx->launchPosition;
+        ctx->mapFrameFace = ctx->job.faceCount > 0 ? ctx->job.faces[0] : FaceRect{};
     }
     float dx = ctx->framePosition.x - ctx->mapFramePosition.x, dy = ctx->framePosition.y - ctx->mapFramePosition.y;
     kxEstimateFrameShift(ctx->mapFrameLuma.data(), ctx->luma.data(), ctx->validMask.data(), ctx->mapFrameMap.data(),
@@ -189,7 +191,7 @@ KxDepthStatus followingMap(KxDepthContext* ctx) {
     const float most = std::max(std::abs(dx), std::abs(dy));
     // The more the picture moves, the less the last map is worth.
     ctx->newMapShare = std::clamp(static_cast<float>(most * 0.08), 0.2f, 0.9f);
-    if (most < 50 && most > 0.5f)
+    if (kxFaceHasGone(*ctx, &dx, &dy) || (most < 50 && most > 0.5f))
         moveMap(ctx->mapFrameMap.data(), ctx->carriedMap.data(), width, height, dx, dy);
     else
         ctx->carriedMap = ctx->mapFrameMap;

@@ -6,8 +6,7 @@
 #include "platform/image_desc.h"
 #include "platform/mcv/convert_layout.h"
 
-// All have a plane of luma, and chroma at half size. A second view may be gray as well. Another format is added here,
-// and in kxResizeToRgb, which shows the frame to the person network.
+// All have a plane of luma, and chroma at half size. A second view may be gray as well.
 inline bool isFilmFormat(uint32_t format) { return isSemiPlanar420(format) || format == PIXFMT_YV12; }
 
 struct ChromaView {

@@ -157,7 +157,12 @@ void runJob(KxDepthContext& ctx) {
     const size_t pixels = size_t(ctx.jobWidth) * ctx.jobHeight;
     const Buffer<uint8_t> blocks(grid.blocks, kxWorkMemory(ctx)), map(pixels, kxWorkMemory(ctx));
     const bool personFound = kxFindPerson(ctx, blocks.data(), grid.width, grid.height);
-    if (!personFound) findDepth(ctx, grid, blocks.data());
+    if (personFound) {
+        ctx.previousBlocksSeeded = false;  // the matched ones are from before, when people stood elsewhere
+    } else {
+        ctx.job.faceCount = 0;
+        findDepth(ctx, grid, blocks.data());
+    }
     kxEnlargeBlocks(blocks.data(), grid.width, grid.height, ctx.blockWidth, ctx.blockHeight, map.data(), ctx.jobWidth,
                     ctx.jobHeight);
     if (personFound) kxSlopeGround(ctx, map.data());

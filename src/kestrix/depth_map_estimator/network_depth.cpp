@@ -2,22 +2,27 @@
 #include "kestrix/depth_map_estimator/network_depth.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cmath>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
 #include "kestrix/depth_context.h"
 #include "kestrix/depth_map_estimator/depth_worker.h"
-#include "kestrix/depth_map_estimator/resample.h"
 #include "nets/net_runner.h"
-#include "platform/numeric.h"
+#include "platform/area_mean.h"
+#include "platform/film_frame.h"
+#include "platform/flood_fill.h"
 #include "platform/status.h"
+#include "platform/yuv_pixel.h"
 
 namespace {
 
 constexpr int kSide = kKxNetworkSide;
 constexpr int64_t kLargestSmallFace = 14399;  // main-frame pixels
 constexpr uint8_t kNearValue = 100, kFarValue = 200;
+constexpr float kFavour =
+    1;  // of the person where the network is in doubt: a blurred foot shows more than sharp ground
+constexpr float kCertain = 6;  // a second look shall be able to change every answer
 
 // Face values: how the head is turned.
 enum Face { BodyBelow = 1, BodyRight = 2, BodyLeft = 3, BodyAbove = 4 };
@@ -29,33 +34,30 @@ bool areAllSmall(const FaceRect* faces, int count) {
     });
 }
 
-// Where the faces are in the network's view of the frame.
-std::vector<uint8_t> drawFaces(const KxDepthContext& ctx, int count) {
-    std::vector<uint8_t> pixels(size_t(kSide) * kSide);
-    cv::Mat view(kSide, kSide, CV_8U, pixels.data());
-    auto scaled = [](int32_t edge, int size) {
-        return int(std::clamp(double(edge) * kSide / size, -1.0, kSide + 1.0));
+// Where something of the main frame lies in the job's view.
+cv::Rect inJob(const KxDepthContext& ctx, const FaceRect& face) {
+    auto point = [&](int32_t x, int32_t y) {
+        const int column = int(std::clamp<int64_t>(int64_t(x) * ctx.workWidth / ctx.mainWidth, 0, ctx.workWidth - 1));
+        const int row = int(std::clamp<int64_t>(int64_t(y) * ctx.workHeight / ctx.mainHeight, 0, ctx.workHeight - 1));
+        const size_t at = size_t(row) * ctx.workWidth + column;
+        return ctx.hasOwnShape ? cv::Point(int(ctx.warpX[at]), int(ctx.warpY[at])) : cv::Point(column, row);
     };
-    for (int i = 0; i < count; ++i) {
-        const FaceRect& f = ctx.faces[i];
-        cv::rectangle(view, cv::Point(scaled(f.left, ctx.mainWidth), scaled(f.top, ctx.mainHeight)),
-                      cv::Point(scaled(f.right, ctx.mainWidth), scaled(f.bottom, ctx.mainHeight)), i + 1, cv::FILLED);
-    }
-    return pixels;
+    return {point(face.left, face.top), point(face.right, face.bottom)};
 }
 
-// Bends the network's view of the frame into the shape of the job planes, where its answer goes.
-void rectify(KxDepthContext& ctx, std::vector<uint8_t>& pixels, std::vector<uint8_t>& faces) {
-    cv::Mat x, y, out;
-    const cv::Size job(ctx.jobWidth, ctx.jobHeight), side(kSide, kSide);
-    cv::resize(cv::Mat(job, CV_32F, ctx.mainJobX.data()), x, side);
-    cv::resize(cv::Mat(job, CV_32F, ctx.mainJobY.data()), y, side);
-    x *= double(kSide) / ctx.mainWidth;
-    y *= double(kSide) / ctx.mainHeight;
-    cv::remap(cv::Mat(side, CV_8UC3, pixels.data()), out, x, y, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    pixels.assign(out.datastart, out.dataend);
-    cv::remap(cv::Mat(side, CV_8U, faces.data()), out, x, y, cv::INTER_NEAREST);
-    faces.assign(out.datastart, out.dataend);
+// The main view of the job in R, G, B.
+cv::Mat colourView(const KxDepthContext& ctx) {
+    cv::Mat view(ctx.jobHeight, ctx.jobWidth, CV_8UC3);
+    const uint8_t* from = ctx.mainWorkColour.plane[0];
+    const bool isYuv = ctx.mainWorkColour.format == PIXFMT_YUV24, uFirst = ctx.job.frameFormat == PIXFMT_NV21;
+    for (size_t i = 0; i < view.total(); ++i, from += 3) {
+        uint8_t* to = view.data + 3 * i;
+        if (isYuv)  // the plane has the mean of more samples
+            yuvToBgr(ctx.mainJobPlane[i], from[uFirst ? 1 : 2], from[uFirst ? 2 : 1], to[2], to[1], to[0]);
+        else
+            std::reverse_copy(from, from + 3, to);
+    }
+    return view;
 }
 
 // Stands the person upright for the network, or turns the answer back.
@@ -68,97 +70,125 @@ void turn(const cv::Mat& from, int face, bool back, cv::Mat* to) {
     }
 }
 
-// Whether the person covers at least half of every face that is in view. A network that overlooks somebody would have
-// the subject blurred.
-bool hasAllFaces(const cv::Mat_<uint8_t>& mask, const KxJobInput& job) {
-    int seen[kKxMaxFaces + 1] = {}, found[kKxMaxFaces + 1] = {};
-    for (int i = 0; i < kSide * kSide; ++i) {
-        ++seen[job.networkFaces[i]];
-        found[job.networkFaces[i]] += mask.data[i] == kNearValue;
+// How much more each pixel of a part of the view looks like a person than like the background. Empty when the network
+// fails.
+cv::Mat look(const KxDepthContext& ctx, const cv::Mat& part) {
+    cv::Mat square(kSide, kSide, CV_8UC3), upright, sure(kSide, kSide, CV_32F), turnedBack;
+    areaMean(nullptr, part, square);
+    turn(square, ctx.job.faceValues[0], false, &upright);
+    std::vector<float> scores(2 * sure.total());
+    if (netRunnerRunForScores(ctx.personNet, upright.data, scores.data()) != QVX_OK) return {};
+    const float *background = scores.data(), *person = background + sure.total();
+    std::transform(person, person + sure.total(), background, sure.ptr<float>(),
+                   [](float yes, float no) { return std::clamp(yes - no + kFavour, -kCertain, kCertain); });
+    turn(sure, ctx.job.faceValues[0], true, &turnedBack);
+    return turnedBack;
+}
+
+// Near where the network sees a person, and in all faces: films are focused on faces, and where a part of one were
+// missing, the focus would lie on the ground. people becomes the box around those whose faces these are. False when the
+// network overlooks one of them: the subject would be blurred.
+bool markPeople(const cv::Mat& sure, const std::vector<cv::Rect>& faces, cv::Mat* blocks, cv::Rect* people) {
+    const cv::Mat seen = sure >= 0;
+    for (size_t i = 0; i < seen.total(); ++i) blocks->data[i] = seen.data[i] ? kNearValue : kFarValue;
+    for (const cv::Rect& face : faces) (*blocks)(face) = kNearValue;
+    cv::Mat rest = blocks->clone();
+    bool all = true;
+    *people = {};
+    for (const cv::Rect& face : faces) {
+        FloodFillRegion found;
+        const cv::Point middle = (face.tl() + face.br()) / 2;
+        if (imgFloodFill(rest.data, rest.cols, rest.rows, rest.cols, middle.x, middle.y, kFarValue, &found, 8) !=
+            QVX_OK)
+            continue;  // together with another one
+        *people |= cv::Rect({found.minX, found.minY}, cv::Point(found.maxX + 1, found.maxY + 1));
+        const int missed = face.area() - cv::countNonZero(seen(face));
+        all = all && 2 * (int(found.area) - missed) >= face.area();
     }
-    return std::equal(seen + 1, std::end(seen), found + 1, [](int all, int part) { return 2 * part >= all; });
+    return all;
 }
 
 }  // namespace
 
 void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
     KxJobInput& job = ctx->job;
-    job.faceCount = 0;
-    job.networkImage.clear();
     const int count = std::min(ctx->faceCount, kKxMaxFaces);
-    if (!ctx->personNet || ctx->hasOwnSize() || count < 1 || !areAllSmall(ctx->faces, count)) return;
-    guarded([&]() -> uint32_t {
-        std::vector<uint8_t> pixels(size_t(kSide) * kSide * 3);
-        const ImageDesc image = {PIXFMT_RGB24, kSide, kSide, {pixels.data()}, {kSide * 3}};
-        if (!kxResizeToRgb(main, &image, float(ctx->mainWidth) / kSide, float(ctx->mainHeight) / kSide))
-            return QVX_UNSUPPORTED;
-        std::vector<uint8_t> faces = drawFaces(*ctx, count);
-        if (ctx->hasOwnShape) rectify(*ctx, pixels, faces);
-        std::copy_n(ctx->faces, count, job.faces);
-        std::copy_n(ctx->faceValues, count, job.faceValues);
-        job.faceCount = count;
-        job.networkFaces.swap(faces);
-        job.networkImage.swap(pixels);
-        return QVX_OK;
-    });
+    const bool asks = ctx->personNet && !ctx->hasOwnSize() && count > 0 && areAllSmall(ctx->faces, count) &&
+                      (isFilmFormat(main->format) || main->format == PIXFMT_BGR24);
+    job.faceCount = asks ? count : 0;
+    job.frameFormat = main->format;
+    for (int i = 0; i < job.faceCount; ++i) {
+        const cv::Rect face = inJob(*ctx, ctx->faces[i]);
+        job.faces[i] = {face.x, face.y, face.br().x, face.br().y};
+        job.faceValues[i] = ctx->faceValues[i];
+    }
 }
 
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight) {
     const KxJobInput& job = ctx.job;
-    if (job.networkImage.size() != size_t(kSide) * kSide * 3 || job.faceCount < 1 || !ctx.personNet) return false;
-    const int face = job.faceValues[0];
-    cv::Mat input;
-    cv::Mat_<uint8_t> mask;
-    turn(cv::Mat(kSide, kSide, CV_8UC3, const_cast<uint8_t*>(job.networkImage.data())), face, false, &input);
-    std::vector<float> scores(size_t(kSide) * kSide * 2);
-    if (netRunnerRunForScores(ctx.personNet, input.data, scores.data()) != QVX_OK) return false;
-    cv::Mat_<uint8_t> answer(kSide, kSide);
-    const float *background = scores.data(), *person = background + size_t(kSide) * kSide;
-    for (int i = 0; i < kSide * kSide; ++i) answer.data[i] = background[i] <= person[i] ? kNearValue : kFarValue;
-    turn(answer, face, true, &mask);
-    if (!hasAllFaces(mask, job)) return false;
-    // Films are focused on faces. Where the network misses a part of one, the focus would lie on the ground.
-    for (int i = 0; i < kSide * kSide; ++i)
-        if (job.networkFaces[i] > 0) mask.data[i] = kNearValue;
-
-    auto nearest = [](int i, int size) {
-        return std::min(int(double(float(i) / (float(size) / kSide)) + 0.5), kSide - 1);
-    };
-    for (int y = 0; y < gridHeight; ++y) {
-        const uint8_t* row = mask.ptr(nearest(y, gridHeight));
-        for (int x = 0; x < gridWidth; ++x) *blocks++ = row[nearest(x, gridWidth)];
+    if (job.faceCount < 1 || !ctx.personNet) return false;
+    const cv::Rect grid(0, 0, gridWidth, gridHeight);
+    const int width = ctx.blockWidth, height = ctx.blockHeight;
+    std::vector<cv::Rect> faces;
+    for (int i = 0; i < job.faceCount; ++i) {
+        const FaceRect& f = job.faces[i];
+        if (f.left == f.right || f.top == f.bottom) continue;  // out of view
+        faces.push_back(grid & cv::Rect(cv::Point(f.left / width, f.top / height),
+                                        cv::Point((f.right + width - 1) / width, (f.bottom + height - 1) / height)));
     }
+
+    const cv::Mat view = colourView(ctx);
+    cv::Mat answer(grid.size(), CV_8U, blocks), sure;
+    cv::Rect people;
+    const cv::Mat whole = look(ctx, view);
+    if (whole.empty()) return false;
+    cv::resize(whole, sure, grid.size());
+    markPeople(sure, faces, &answer, &people);
+
+    // Who is small in the frame is smaller still in the network's view of it: it sees the part around them once more.
+    const int room = std::max(people.width, people.height) / 7;
+    people = grid & cv::Rect(people.x - room, people.y - room, people.width + 2 * room, people.height + 2 * room);
+    if (!people.empty() && people.area() < 0.8 * grid.area()) {
+        const cv::Mat part = look(
+            ctx, view(cv::Rect(people.x * width, people.y * height, people.width * width, people.height * height)));
+        if (part.empty()) return false;
+        cv::Mat closer;
+        cv::resize(part, closer, people.size());
+        sure(people) = 0.5 * sure(people) + closer;
+    }
+    return markPeople(sure, faces, &answer, &people);
+}
+
+bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy) {
+    const FaceRect& then = ctx.mapFrameFace;
+    const cv::Rect before(cv::Point(then.left, then.top), cv::Point(then.right, then.bottom));
+    if (before.empty() || ctx.faceCount < 1) return false;
+    const cv::Rect now = inJob(ctx, ctx.faces[0]);
+    const cv::Point way = (now.tl() + now.br() - before.tl() - before.br()) / 2;
+    if (std::max(std::abs(way.x), std::abs(way.y)) > 2 * std::max(before.width, before.height)) return false;
+    *dx = float(way.x);
+    *dy = float(way.y);
     return true;
 }
 
 void kxSlopeGround(const KxDepthContext& ctx, uint8_t* map) {
     const int width = ctx.jobWidth, height = ctx.jobHeight;
     const FaceRect& face = ctx.job.faces[0];
-    const auto ratioX = float(double(ctx.mainWidth) / width), ratioY = float(double(ctx.mainHeight) / height);
-    auto toJob = [](int32_t edge, float ratio) { return int64_t(saturateToInt<int32_t>(float(edge) / ratio)); };
     // From nearly 200 at the face to 150 at the border of the map.
-    auto slope = [&](int64_t distance, int64_t length) { return uint8_t(150 + distance * 50 / length); };
-    auto lower = [&](int64_t firstRow, int64_t endRow, int64_t firstColumn, int64_t endColumn, auto value) {
-        for (int64_t y = std::max<int64_t>(firstRow, 0); y < std::min<int64_t>(endRow, height); ++y)
-            for (int64_t x = std::max<int64_t>(firstColumn, 0); x < std::min<int64_t>(endColumn, width); ++x)
-                if (map[y * width + x] > kNearValue) map[y * width + x] = value(x, y);
+    auto slope = [](int distance, int length) { return uint8_t(150 + distance * 50 / length); };
+    auto lower = [&](int firstRow, int endRow, int firstColumn, int endColumn, auto value) {
+        for (int y = firstRow; y < endRow; ++y)
+            for (int x = firstColumn; x < endColumn; ++x) {
+                uint8_t& depth = map[size_t(y) * width + x];
+                if (depth > kNearValue) depth = value(y, x);
+            }
     };
     switch (ctx.job.faceValues[0]) {
-        case BodyBelow: {
-            const int64_t top = toJob(face.top, ratioY);
-            return lower(top, height, 0, width, [&](int64_t, int64_t y) { return slope(height - y, height - top); });
-        }
-        case BodyRight: {
-            const int64_t left = toJob(face.left, ratioX);
-            return lower(0, height, left, width, [&](int64_t x, int64_t) { return slope(width - x, width - left); });
-        }
-        case BodyAbove: {
-            const int64_t bottom = toJob(face.bottom, ratioY);
-            return lower(0, bottom, 0, width, [&](int64_t, int64_t y) { return slope(y, bottom); });
-        }
-        case BodyLeft: {
-            const int64_t right = toJob(face.right, ratioX);
-            return lower(0, height, 0, right, [&](int64_t x, int64_t) { return slope(x, right); });
-        }
+        case BodyBelow:
+            return lower(face.top, height, 0, width, [&](int y, int) { return slope(height - y, height - face.top); });
+        case BodyRight:
+            return lower(0, height, face.left, width, [&](int, int x) { return slope(width - x, width - face.left); });
+        case BodyAbove: return lower(0, face.bottom, 0, width, [&](int y, int) { return slope(y, face.bottom); });
+        case BodyLeft: return lower(0, height, 0, face.right, [&](int, int x) { return slope(x, face.right); });
     }
 }

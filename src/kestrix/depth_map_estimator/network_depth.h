@@ -6,9 +6,13 @@
 
 struct KxDepthContext;
 
-// Fills the map of blocks: 200 and 100. False when the job has no image for the network, or when that fails or misses
-// a face.
+// Fills the map of blocks: 200 and 100. False when the job has no faces, or when the network fails or overlooks
+// somebody whose face is named.
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
+
+// How far the first face has gone since the frame of the newest map, in job pixels. False when that map was matched, or
+// when the face is another one by now.
+bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy);
 
 // Slopes the background of a map of job size, from the first face on in the direction of its body.
 void kxSlopeGround(const KxDepthContext& ctx, uint8_t* map);

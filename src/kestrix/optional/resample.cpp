@@ -1,5 +1,5 @@
 // One walk over the destination for all formats; where their samples lie is data.
-#include "kestrix/depth_map_estimator/resample.h"
+#include "kestrix/optional/resample.h"
 
 #include <algorithm>
 #include <utility>
@@ -89,20 +89,4 @@ int32_t kxResizeImage(const ImageDesc* src, const ImageDesc* dst, float scaleX, 
         }
     }
     return QVX_OK;
-}
-
-bool kxResizeToRgb(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY) {
-    const bool isRgb = src->format == PIXFMT_NV21;  // V lies where the conversion expects U
-    const bool isBgr = src->format == PIXFMT_NV12 || src->format == PIXFMT_BGR24;
-    if (!isRgb && !isBgr && src->format != PIXFMT_YV12) return false;
-    if (kxResizeImage(src, dst, scaleX, scaleY) != QVX_OK) return false;
-    for (int y = 0; y < dst->height && !isRgb; ++y) {
-        uint8_t* p = dst->plane[0] + ptrdiff_t(y) * dst->pitch[0];
-        for (int x = 0; x < dst->width; ++x, p += 3)
-            if (isBgr)
-                std::swap(p[0], p[2]);
-            else
-                yuvToBgr(p[0], p[2], p[1], p[2], p[1], p[0]);
-    }
-    return true;
 }

@@ -1,4 +1,4 @@
-// Shrinks a camera frame to the three-byte image that the segmentation network looks at.
+// Shrinks a camera frame to an image of three bytes a pixel.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +9,3 @@
 // scaleX, scaleY: source pixels per destination pixel. QVX_BAD_ARGUMENT for a null pointer or a source that is smaller
 // than dst, QVX_UNSUPPORTED for a format that is not served.
 int32_t kxResizeImage(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY);
-
-// The same as the R, G, B bytes that the network knows. False for other formats than those of films and BGR24.
-bool kxResizeToRgb(const ImageDesc* src, const ImageDesc* dst, float scaleX, float scaleY);
