@@ -430,6 +430,8 @@ TEST_F(RedPerson, CountsOnlyWithAllFacesInView) {
                           {{beside}, false, false},
                           {{on, beside}, false, false},
                           {{on, outside}, false, true},
+                          {{outside}, false, false},
+                          {{{10, 100, 50, 140}, {50, 100, 90, 140}}, false, false},
                           {{on}, true, true},
                           {{beside}, true, false}}) {
         KxDepthContext ctx;
@@ -500,7 +502,8 @@ TEST(KestrixJobFaces, MapOfPeopleGoesWithTheFirstFace) {
         KxDepthContext ctx;
         ctx.mainWidth = 800, ctx.mainHeight = 600;
         ctx.workWidth = 400, ctx.workHeight = 300;
-        ctx.faces[0] = c.now;
+        ctx.jobWidth = 400, ctx.jobHeight = 300;
+        ctx.faces[c.count / 2] = c.now;  // of two the second one
         ctx.faceCount = c.count;
         float dx = 0, dy = 0;
         EXPECT_FALSE(kxFaceHasGone(ctx, &dx, &dy)) << "the map was matched";

@@ -115,7 +115,7 @@ struct KxDepthContext : KxRectification {
         float x = 0, y = 0;
     } framePosition, mapFramePosition, launchPosition;
     std::vector<uint8_t> mapFrameMap, carriedMap, mapFrameLuma, launchLuma, luma;  // job size; luma: of this frame
-    FaceRect mapFrameFace = {};  // job pixels; the first one of a map that the network made, else empty
+    FaceRect mapFrameFace = {};  // job pixels; the first one, if the network made that map, else empty
 
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};

@@ -52,7 +52,10 @@ cv::Mat colourView(const KxDepthContext& ctx) {
     const bool isYuv = ctx.mainWorkColour.format == PIXFMT_YUV24, uFirst = ctx.job.frameFormat == PIXFMT_NV21;
     for (size_t i = 0; i < view.total(); ++i, from += 3) {
         uint8_t* to = view.data + 3 * i;
-        if (isYuv)  // the plane has the mean of more samples
+        const bool isOutside = isYuv && from[1] == 0 && from[2] == 0;  // of the frame: without colour
+        if (isOutside)
+            std::fill_n(to, 3, ctx.mainJobPlane[i]);
+        else if (isYuv)  // the plane has the mean of more samples
             yuvToBgr(ctx.mainJobPlane[i], from[uFirst ? 1 : 2], from[uFirst ? 2 : 1], to[2], to[1], to[0]);
         else
             std::reverse_copy(from, from + 3, to);
@@ -91,19 +94,19 @@ cv::Mat look(const KxDepthContext& ctx, const cv::Mat& part) {
 bool markPeople(const cv::Mat& sure, const std::vector<cv::Rect>& faces, cv::Mat* blocks, cv::Rect* people) {
     const cv::Mat seen = sure >= 0;
     for (size_t i = 0; i < seen.total(); ++i) blocks->data[i] = seen.data[i] ? kNearValue : kFarValue;
-    for (const cv::Rect& face : faces) (*blocks)(face) = kNearValue;
-    cv::Mat rest = blocks->clone();
+    const cv::Mat found = blocks->clone();
     bool all = true;
     *people = {};
     for (const cv::Rect& face : faces) {
-        FloodFillRegion found;
+        (*blocks)(face) = kNearValue;
+        cv::Mat own = found.clone();
+        own(face) = kNearValue;
+        FloodFillRegion body = {};
         const cv::Point middle = (face.tl() + face.br()) / 2;
-        if (imgFloodFill(rest.data, rest.cols, rest.rows, rest.cols, middle.x, middle.y, kFarValue, &found, 8) !=
-            QVX_OK)
-            continue;  // together with another one
-        *people |= cv::Rect({found.minX, found.minY}, cv::Point(found.maxX + 1, found.maxY + 1));
+        imgFloodFill(own.data, own.cols, own.rows, own.cols, middle.x, middle.y, kFarValue, &body, 8);
+        *people |= cv::Rect({body.minX, body.minY}, cv::Point(body.maxX + 1, body.maxY + 1));
         const int missed = face.area() - cv::countNonZero(seen(face));
-        all = all && 2 * (int(found.area) - missed) >= face.area();
+        all = all && 2 * (int(body.area) - missed) >= face.area();
     }
     return all;
 }
@@ -132,10 +135,12 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     std::vector<cv::Rect> faces;
     for (int i = 0; i < job.faceCount; ++i) {
         const FaceRect& f = job.faces[i];
-        if (f.left == f.right || f.top == f.bottom) continue;  // out of view
-        faces.push_back(grid & cv::Rect(cv::Point(f.left / width, f.top / height),
-                                        cv::Point((f.right + width - 1) / width, (f.bottom + height - 1) / height)));
+        const cv::Point from(f.left / width, f.top / height);
+        const cv::Point to((f.right + width - 1) / width, (f.bottom + height - 1) / height);
+        const cv::Rect face = grid & cv::Rect(from, to);
+        if (f.left < f.right && f.top < f.bottom && !face.empty()) faces.push_back(face);  // in view
     }
+    if (faces.empty()) return false;
 
     const cv::Mat view = colourView(ctx);
     cv::Mat answer(grid.size(), CV_8U, blocks), sure;
@@ -162,10 +167,15 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
 bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy) {
     const FaceRect& then = ctx.mapFrameFace;
     const cv::Rect before(cv::Point(then.left, then.top), cv::Point(then.right, then.bottom));
-    if (before.empty() || ctx.faceCount < 1) return false;
-    const cv::Rect now = inJob(ctx, ctx.faces[0]);
-    const cv::Point way = (now.tl() + now.br() - before.tl() - before.br()) / 2;
-    if (std::max(std::abs(way.x), std::abs(way.y)) > 2 * std::max(before.width, before.height)) return false;
+    if (before.empty()) return false;
+    auto far = [](cv::Point way) { return std::max(std::abs(way.x), std::abs(way.y)); };
+    cv::Point way(ctx.jobWidth + ctx.jobHeight, 0);
+    for (int i = 0; i < ctx.faceCount; ++i) {  // their order may change
+        const cv::Rect now = inJob(ctx, ctx.faces[i]);
+        const cv::Point gone = (now.tl() + now.br() - before.tl() - before.br()) / 2;
+        if (far(gone) < far(way)) way = gone;
+    }
+    if (far(way) > 2 * std::max(before.width, before.height)) return false;
     *dx = float(way.x);
     *dy = float(way.y);
     return true;

@@ -10,8 +10,8 @@ struct KxDepthContext;
 // somebody whose face is named.
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
 
-// How far the first face has gone since the frame of the newest map, in job pixels. False when that map was matched, or
-// when the face is another one by now.
+// How far the face that was the first in the frame of the newest map has gone since, in job pixels. False when that map
+// was matched, or when the face isn't named any more.
 bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy);
 
 // Slopes the background of a map of job size, from the first face on in the direction of its body.
