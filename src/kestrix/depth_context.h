@@ -43,7 +43,7 @@ struct KxJobInput {
     float newMapShare = 0.1f;      // weight of the new map in the temporal blend
     bool restart = true;           // first job after creation or a reset: nothing to blend with
 
-    // Those whose people the network looks for, in job pixels. None when this job matches, or had to.
+    // The faces whose people the network looks for, in job pixels. None when this job matches, or had to.
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;

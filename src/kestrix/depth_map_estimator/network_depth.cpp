@@ -20,9 +20,9 @@ namespace {
 constexpr int kSide = kKxNetworkSide;
 constexpr int64_t kLargestSmallFace = 14399;  // main-frame pixels
 constexpr uint8_t kNearValue = 100, kFarValue = 200;
-constexpr float kFavour =
-    1;  // of the person where the network is in doubt: a blurred foot shows more than sharp ground
-constexpr float kCertain = 6;  // a second look shall be able to change every answer
+// Of the network's scores. In doubt it is the person: a blurred foot shows more than some sharp ground. And no answer
+// is so certain that a second look couldn't change it.
+constexpr float kFavour = 1, kCertain = 6;
 
 // Face values: how the head is turned.
 enum Face { BodyBelow = 1, BodyRight = 2, BodyLeft = 3, BodyAbove = 4 };
