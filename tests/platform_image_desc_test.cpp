@@ -112,6 +112,11 @@ TEST(ImageDesc, CopiesARectangleWithWholeChromaPairs) {
         const ImgRect nothing = {2, 3, 6, 3};
         EXPECT_EQ(imgCopyRectByFormat(&dst.desc, &nothing, &src.desc, &nothing), 0u);
     }
+    const ImgRect sevenRight = {1, 0, 8, 8}, sevenLeft = {0, 0, 7, 8};
+    Picture src(PIXFMT_NV21, 8, 8, 1, 0), dst(PIXFMT_NV21, 8, 8, 2, 0);
+    src.count();
+    EXPECT_EQ(imgCopyRectByFormat(&dst.desc, &sevenLeft, &src.desc, &sevenRight), 0u);
+    expectCopied(dst, src, 0, {{0, 8, 7, 0, 0, 1, 0}, {1, 4, 6}});
 }
 
 TEST(ImageDesc, HasPlanesWhoseRowsHoldTheWidth) {

@@ -128,14 +128,14 @@ uint32_t imgCopyRectByFormat(ImageDesc* dst, const ImgRect* dstRect, const Image
     const bool pairs = f->planes == 2;
     for (int p = 0; p < f->planes; ++p) {
         const PlaneGeometry& g = f->plane[p];
-        // Chroma pairs stay whole: an odd left edge starts at the pair it lies in.
+        // Chroma pairs stay whole: an odd left edge starts at the pair it lies in, an odd width leaves the last out.
         const int32_t even = pairs && p == 1 ? ~1 : ~0;
         auto at = [&](const ImageDesc* image, const ImgRect* r) {
             return image->plane[p] + int64_t(r->top >> g.shiftY) * image->pitch[p] +
                    int64_t((r->left & even) >> g.shiftX) * g.bytes;
         };
         copyRows(at(dst, dstRect), dst->pitch[p], at(src, srcRect), src->pitch[p], height >> g.shiftY,
-                 (width >> g.shiftX) * g.bytes);
+                 ((width & even) >> g.shiftX) * g.bytes);
     }
     return QVX_OK;
 }
