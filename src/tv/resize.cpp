@@ -77,7 +77,9 @@ void resizeImpl(const Mat& src, Mat& dst, Point2d offset, Size size, int interpo
     const int blockX = wholeOffset ? wholeScale(scaleX) : 0, blockY = wholeOffset ? wholeScale(scaleY) : 0;
     if (blockX == 1 && blockY == 1) return Mat(src, Rect{left, top, size.width, size.height}).copyTo(dst);
 
-    const bool whole = blockX > 0 && blockY > 0;
+    // The blocks of an odd size that is rounded up would reach beyond the source.
+    const bool whole = blockX > 0 && blockY > 0 && left + int64_t(blockX) * size.width <= src.cols &&
+                       top + int64_t(blockY) * size.height <= src.rows;
     const bool reduces = interpolation == INTER_AREA && scaleX >= 1 && scaleY >= 1;
     if (interpolation == INTER_NEAREST) return resizeNearest(src, dst, offset, scaleX, scaleY);
     if (interpolation != INTER_LINEAR && interpolation != INTER_AREA)
