@@ -41,7 +41,7 @@ struct BilateralGrid {
 // Gives the colour bins of one picture row, three bytes a pixel in one word: 0x00aabbcc.
 using BilateralBins = std::function<void(int32_t row, uint32_t* bins)>;
 
-// cellSide: pixels, even. The pool only shares out the work. All functions throw std::bad_alloc.
+// cellSide: pixels, at most 181. The pool only shares out the work. All functions throw std::bad_alloc.
 void buildBilateralGrid(BilateralGrid* grid, ParallelEngine* pool, int32_t rows, int32_t cols, int32_t cellSide,
                         const BilateralBins& bins);
 

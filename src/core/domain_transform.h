@@ -8,8 +8,9 @@
 
 #include "platform/task_pool.h"
 
-// Filters an 8-bit image in place, guided by itself. QVX_BAD_ARGUMENT when sigmaS / sigmaR is no whole number, or
-// QVX_NO_MEMORY: the image is unchanged then.
+// Filters an 8-bit image in place, guided by itself. Without a pool, all means are truncated; on one, those of radii
+// below 50 are rounded. QVX_BAD_ARGUMENT when sigmaS / sigmaR is no whole number, or QVX_NO_MEMORY: the image is
+// unchanged then.
 uint32_t dtfFilter(ParallelEngine* pool, cv::Mat* image, uint32_t iterations, float sigmaS, float sigmaR);
 
 // What the 8-bit filters of the library have in common; they differ in how a mean is rounded.

@@ -11,8 +11,9 @@ struct DeviceNet {
     GpuNet* gpu = nullptr;  // may take it; then the CPU's is built when a run first needs it
 };
 
-// For the CPU in any case.
+// For the CPU in any case. Its cpu is null on failure.
 DeviceNet createCpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs);
+// For the GPU, or null. mcDestroyNets_cl(1, net) releases it.
 McnnClNet** createGpuNet(const NetBlobs& blobs, const std::vector<DeviceNetInput>& inputs);
 void destroyDeviceNet(DeviceNet* net);
 

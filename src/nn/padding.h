@@ -9,7 +9,7 @@ struct McnnPadParam {
     int32_t iPadBottom = 0;
     int32_t iPadLeft = 0;
     int32_t iPadRight = 0;
-    uint32_t enPadType = 0;  // 0: the border holds fPadValue, 1: it repeats the nearest value
+    uint32_t enPadType = 0;  // 0: the border holds fPadValue, 1: it repeats the nearest value, 2: mirrors (GPU only)
     int32_t enPadTerm = 0;   // 1: the layer pads its input
     float fPadValue = 0;
 

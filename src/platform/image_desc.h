@@ -47,7 +47,7 @@ inline bool isRgb24(uint32_t format) { return format == PIXFMT_BGR24 || format =
 uint32_t imgDescAlloc(MHandle memory, int32_t width, int32_t height, uint32_t format, ImageDesc* out);
 
 // Copies every pixel; padding stays untouched. QVX_BAD_ARGUMENT when size or format differ, QVX_UNSUPPORTED for a
-// format outside BGR24, RGB24, YUYV, UYVY, I420, I422H, gray, GRAY32 and the semi-planar ones.
+// format outside BGR24, RGB24, YUYV, UYVY, I420, I422H, gray, GRAY32, NV12, NV21, NV16 and NV61.
 uint32_t imgCopyByFormat(ImageDesc* dst, const ImageDesc* src);
 
 // The same for a rectangle, which must lie inside both images. BGR24 and RGB24 answer QVX_UNSUPPORTED.

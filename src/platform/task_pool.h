@@ -11,7 +11,8 @@
 struct ParallelEngine;
 using ParallelEngineFn = void (*)(void*);
 
-// A pool of up to 16 workers; threads = 0 starts one for each online CPU. Null on failure.
+// A pool of so many workers, but no more than 16 or than there are CPUs; threads = 0 starts one for each online CPU.
+// Null on failure.
 ParallelEngine* parallelEngineCreate(MHandle memory, uint32_t threads);
 
 // Joins the workers; tasks still pending are dropped. 0; -1 for a null pool, -3 when already stopping.
@@ -22,7 +23,7 @@ int32_t parallelEngineDestroy(ParallelEngine* pool);
 // exception ends in the worker.
 int32_t parallelEnginePostTask(ParallelEngine* pool, ParallelEngineFn fn, void* arg);
 
-// Returns when the task has finished: 0, or -1 for a null pool.
+// Returns when the task has finished: 0; -1 for a null pool and in a forked child.
 int32_t parallelEngineWaitTask(ParallelEngine* pool, uint32_t id);
 
 uint32_t parallelEngineThreadCount(ParallelEngine* pool);

@@ -12,7 +12,7 @@ enum BorderType : int {
     BORDER_TRANSPARENT   // refused
 };
 
-// The pixel of a row of len that stands in for position p. Only the last three of those that are not refused.
+// The pixel of a row of len that stands in for position p. For BORDER_REFLECT, BORDER_WRAP and BORDER_REFLECT_101.
 int borderInterpolate(int p, int len, int borderType);
 
 }  // namespace tv

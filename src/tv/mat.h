@@ -49,7 +49,8 @@ struct Mat {
     // as it is, when transposed ones are allowed. A matrix over a caller's memory can't change its size.
     Mat& create(int rows, int cols, int type, bool allowTransposed = false);
     void copyTo(Mat& to) const;
-    // The transposed matrix. That of a single row or column without gaps is only a header over the same pixels.
+    // The transposed matrix. That of a single row or column without gaps is only a header over the same pixels, which
+    // doesn't keep them alive.
     Mat t() const;
 
     int type() const { return int(flags & kTypeBits); }

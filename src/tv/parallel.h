@@ -21,7 +21,7 @@ private:
 };
 
 // Calls body(i, arg) for every i from begin to end - 1, in any order. What a body throws reaches the caller once all
-// threads have stopped; bodies that have not begun by then are left out.
+// threads have stopped; bodies that have not begun may be left out.
 void parallel_for(int begin, int end, void (*body)(int index, void* arg), void* arg);
 // How many threads a loop would get now.
 int getNumThreads();

@@ -57,7 +57,7 @@ inline bool fitsBeside(const McnnTensorSlot& piece, const McnnTensorSlot& whole,
     return false;
 }
 
-// Copies the shorter side's runs, which begin at `offset` in the longer one's.
+// Copies the shorter side's runs. In the longer one, the pointer says where they begin.
 inline void copyRuns(const float* from, const AxisRuns& fromRuns, float* to, const AxisRuns& toRuns) {
     const size_t length = std::min(fromRuns.length, toRuns.length);
     for (int32_t p = 0; p < fromRuns.planes; ++p)

@@ -82,6 +82,7 @@ uint32_t mcCvtPixelToPlanes(const uint8_t* source, int32_t width, int32_t height
                             const McnnTensorSlot& planes);
 
 // Bilinear resize of packed pixels with 1, 3 or 4 channels, at least 2 x 2 of them. At the top and left
-// edge an enlargement continues the slope outwards. 0, 0x262 (null pointer, no memory) or 0x264.
+// edge an enlargement continues the slope outwards. 0; 0x262 for a null pointer, 0x264 for other images.
+// Throws std::bad_alloc.
 uint32_t mcResizeBilinearU8(const uint8_t* source, int32_t channels, int32_t width, int32_t height, uint8_t* to,
                             int32_t toWidth, int32_t toHeight);

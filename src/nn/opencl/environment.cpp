@@ -56,7 +56,7 @@ cl_int findGpu(cl_device_id* device) {
 cl_int mcOclEnvCreate(McnnClEnv* env) {
     cl_int status = findGpu(&env->device);
     if (status != CL_SUCCESS) return status;
-    cl_device_type type = 0;
+    cl_device_type type = 0;  // tests let processors pass for GPUs
     clApi()->GetDeviceInfo(env->device, CL_DEVICE_TYPE, sizeof type, &type, nullptr);
     if (type & CL_DEVICE_TYPE_GPU) mcBindBigCores();
 

@@ -47,7 +47,7 @@ struct Converter {
     bool anyFormat = false;  // takes the images for what it converts, whatever their formats say
 
     // 0, or the bits of MCV_NULL or MCV_REFUSED with nothing written. Images of unequal size are converted where
-    // they overlap. alpha goes into the fourth byte of 32-bit pixels.
+    // they overlap. alpha goes into the byte of 32-bit pixels that has no colour.
     uint32_t operator()(const ImageDesc* src, ImageDesc* dst, uint8_t alpha = 255) const;
 
     // The two halves of a call, for callers that cut an image into bands: rows [first, end) of images that passed

@@ -7,7 +7,7 @@
 
 struct McvColorCvt;
 
-// Starts 4 workers, and keeps all CPUs online until the object is destroyed. Null on failure.
+// Starts up to 4 workers, and keeps all CPUs online until the object is destroyed. Null on failure.
 McvColorCvt* mcvColorCvtCreate(MHandle memory);
 
 // 0, or the bits of MCV_NULL, or of MCV_REFUSED for formats without a slot and images too small for them. Nothing is
