@@ -14,10 +14,11 @@ void platformLog(int priority, const char* tag, const char* format, ...) {
 #if defined(__ANDROID__)
     __android_log_vprint(priority, tag, format, args);
 #else
-    if (priority < LOG_PRIORITY_ERROR) return;
-    char line[512];
-    std::vsnprintf(line, sizeof line, format, args);
-    std::fprintf(stderr, "%s %s\n", tag, line);
+    if (priority >= LOG_PRIORITY_ERROR) {
+        char line[512];
+        std::vsnprintf(line, sizeof line, format, args);
+        std::fprintf(stderr, "%s %s\n", tag, line);
+    }
 #endif
     va_end(args);
 }
