@@ -12,6 +12,6 @@ struct FloodFillRegion {
 
 // Gives the pixels that are connected to the seed and have its value the new value. connectivity: 8 reaches
 // diagonal neighbours, any other value doesn't. region may be null.
-// QVX_BAD_ARGUMENT when the seed lies outside or already has the new value.
+// QVX_BAD_ARGUMENT when the seed lies outside or already has the new value; QVX_NO_MEMORY may leave a part filled.
 uint32_t imgFloodFill(uint8_t* image, int32_t width, int32_t height, int32_t pitch, int32_t seedX, int32_t seedY,
                       uint8_t newValue, FloodFillRegion* region, uint8_t connectivity);

@@ -17,7 +17,8 @@ struct ResizeTables {
 // How exactly the source positions are worked out. It shows in a few pixels.
 enum class ResizePositions { Single, Double };
 
-// With no table left QVX_BAD_ARGUMENT for a size below 1, QVX_UNSUPPORTED for a source side above 65536, QVX_NO_MEMORY.
+// A failure leaves no table in t: QVX_BAD_ARGUMENT for a size below 1, QVX_UNSUPPORTED for a source side above 65536,
+// QVX_NO_MEMORY.
 uint32_t imgBuildResizeTables(int32_t srcWidth, int32_t srcHeight, uint32_t channels, int32_t dstWidth,
                               int32_t dstHeight, ResizeTables* t, ResizePositions positions = ResizePositions::Single);
 
