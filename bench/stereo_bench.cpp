@@ -2,7 +2,6 @@
 #include <benchmark/benchmark.h>
 
 #include <opencv2/calib3d.hpp>
-#include <vector>
 
 #include "stereo/stereo_stage.h"
 #include "support/scene.h"

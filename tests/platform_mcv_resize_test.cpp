@@ -6,7 +6,6 @@
 #include "platform/mcv/optional/resize_object.h"
 #include "platform/mcv/optional/resize_stepped.h"
 #include "platform/mcv/optional/resize_stepped_formats.h"
-#include "platform/mcv/resize_centered.h"
 #include "platform/optional/forced_cpus.h"
 #include "platform_plane.h"
 

@@ -1,8 +1,6 @@
 // Images of any pixel format for testing: noise or one value, with guard bytes around every plane.
 #pragma once
 
-#include <cstring>
-
 #include "platform/image_desc.h"
 #include "platform_plane.h"
 

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cfloat>
-#include <cmath>
 #include <opencv2/imgproc.hpp>
 
 #include "platform_plane.h"

@@ -3,7 +3,6 @@
 // Vertices are numbered cell by cell in reading order, and within a cell as their colours first occur. So the pixels
 // of a row of cells share a run of vertices, and every neighbour list is short and local.
 #include <algorithm>
-#include <cstring>
 
 #include "core/bilateral_grid.h"
 #include "platform/large_memory.h"

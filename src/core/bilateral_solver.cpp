@@ -5,7 +5,6 @@
 #include "core/bilateral_solver.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "core/team.h"

@@ -1,6 +1,5 @@
 // Runs networks: images in, layer after layer, images out.
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "nn/cpu_net.h"

@@ -12,7 +12,6 @@
 // nn_cl.h is the same for the GPU. layer_table.cpp lists the layers, and says where a new one goes.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 // ---- Images of a run ---------------------------------------------------------

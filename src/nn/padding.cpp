@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "nn/layer.h"
+#include "nn/blob_reader.h"
 #include "platform/memory.h"
 
 void* mcFastMalloc_Align16Byte(size_t bytes) { return MMemAlloc(nullptr, bytes); }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <omp.h>
-#include <algorithm>
 #include <cstdint>
 
 #include "nn/tensor.h"

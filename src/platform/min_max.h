@@ -1,7 +1,6 @@
 // Largest and smallest values of windows, which are cut at the borders.
 #pragma once
 
-#include <cstdint>
 #include <opencv2/core.hpp>
 
 #include "platform/image_desc.h"

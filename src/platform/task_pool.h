@@ -2,9 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
-#include <opencv2/core.hpp>
 
 #include "platform/memory.h"
 

@@ -1,6 +1,7 @@
 // The texts of the tv library's errors, and the way they reach the log.
 #include "tv/error.h"
 
+#include <cstdarg>
 #include <cstdio>
 
 #include "platform/log.h"

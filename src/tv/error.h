@@ -1,8 +1,6 @@
 // How the tv library fails: three lines in the log, then a thrown ErrorCode. The library catches none of them.
 #pragma once
 
-#include <cstdarg>
-
 namespace tv {
 
 // Those that the library raises; errorStr knows more.

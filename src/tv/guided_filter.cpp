@@ -1,7 +1,6 @@
 // The guided filters. Fitting runs on small planes; the full size is touched once, row by row.
 #include "tv/guided_filter.h"
 
-#include <algorithm>
 #include <optional>
 #include <vector>
 

@@ -1,8 +1,6 @@
 // Eltwise: combines tensors value by value, or applies one coefficient to each channel.
 #include "nn/layers/eltwise.h"
 
-#include <algorithm>
-
 #include "nn/layers/values.h"
 #include "nn/padding.h"
 #include "nn/parallel.h"

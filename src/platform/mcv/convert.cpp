@@ -9,6 +9,7 @@
 #include "platform/mcv/convert_layout.h"
 #include "platform/mcv/convert_photo.h"
 #include "platform/mcv/convert_sets.h"
+#include "platform/numeric.h"
 
 namespace mcv {
 namespace {

@@ -3,8 +3,6 @@
 
 #include <cstdint>
 
-#include "platform/numeric.h"
-
 namespace mcv::sets {
 
 // ---- Forward: the luma of a pixel, and its chroma from the pixel and that luma ----

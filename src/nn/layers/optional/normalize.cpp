@@ -1,5 +1,6 @@
 // Normalize: divides a map by its length, taken over everything, over each channel or over the channels of
 // each place, and multiplies by a learned scale.
+#include <algorithm>
 #include <cmath>
 
 #include "nn/layer.h"

@@ -2,7 +2,6 @@
 #include "platform/mcv/optional/integral.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

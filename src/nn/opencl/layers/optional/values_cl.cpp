@@ -1,5 +1,4 @@
 // GPU layers that turn each value into another by itself: batch norm, scale, dropout, sigmoid, tanh.
-#include <limits>
 
 #include "nn/layers/optional/batch_norm.h"
 #include "nn/layers/optional/dropout.h"
