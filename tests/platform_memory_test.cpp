@@ -1,4 +1,4 @@
-// Memory managers over a caller's block, and the saturating conversion.
+// Memory managers over a caller's block, large blocks, and the saturating conversion.
 #include "platform/memory.h"
 
 #include <gtest/gtest.h>
