@@ -22,7 +22,6 @@
 struct DisparityRequest {
     int32_t orientation;  // degrees
     float viewAngle;      // degrees, above 0
-    uint64_t reserved[2];
     BoxList faces, extra, detected;
 };
 
