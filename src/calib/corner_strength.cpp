@@ -1,7 +1,6 @@
 // Gradient products, their sums over the window, and the measures made of them.
 #include "calib/corner_strength.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "platform/mirrored.h"

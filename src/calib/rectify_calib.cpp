@@ -8,7 +8,6 @@
 #include "calib/calibration_data.h"
 #include "calib/camera_geometry.h"
 #include "platform/numeric.h"
-#include "platform/status.h"
 
 namespace {
 

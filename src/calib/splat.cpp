@@ -2,7 +2,6 @@
 #include "calib/splat.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "core/boxes.h"

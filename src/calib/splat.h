@@ -2,7 +2,6 @@
 #pragma once
 
 #include "calib/rectification.h"
-#include "platform/image_desc.h"
 
 // Each result pixel is written as a 2 x 2 block where the back maps point; pixels that nothing reaches become 0.
 // Orientation 0, 90, 180 or 270: the quarter turn that the results are in; any other changes nothing. All results have

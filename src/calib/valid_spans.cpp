@@ -1,7 +1,6 @@
 // Finds where the rows and columns of a mask begin and end.
 #include "calib/valid_spans.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace {

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "core/domain_transform.h"
 #include "platform/large_memory.h"

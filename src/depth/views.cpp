@@ -1,8 +1,6 @@
 // Scaling by whichever way fits the sizes, and quarter turns.
 #include "depth/views.h"
 
-#include <algorithm>
-
 #include "platform/color_bands.h"
 #include "platform/large_memory.h"
 #include "platform/resize.h"

@@ -6,7 +6,6 @@
 #include "platform/color_bands.h"
 #include "platform/rotate.h"
 #include "platform/scale.h"
-#include "platform/tones.h"
 #include "render/depth_edges.h"
 #include "render/map_kernels.h"
 #include "render/optional/smooth.h"

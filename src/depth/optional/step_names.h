@@ -1,7 +1,6 @@
 // Further names for the depth pipeline, with the way the phone was held settled, and for one of its steps.
 #pragma once
 
-#include "depth/capture_geometry.h"
 #include "depth/face_region.h"
 #include "depth/pipeline.h"
 

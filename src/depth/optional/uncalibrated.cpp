@@ -4,8 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "depth/capture_geometry.h"
-
 uint32_t dispRunUncalibrated(RefocusEngine* engine, const ImageDesc* main, const ImageDesc* aux,
                              const DisparityRequest* request) {
     if (!engine || !main || !aux || !request || !isRightAngle(request->orientation)) return QVX_BAD_ARGUMENT;

@@ -9,7 +9,6 @@
 
 #include "platform/numeric.h"
 #include "platform/scale.h"
-#include "render/map_kernels.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "render/optional/update_io.h"
 
 #include "platform/rotate.h"
-#include "platform/status.h"
 
 uint32_t bokehUpdateIO(BokehRenderer* r, const ImageDesc* src, ImageDesc* dst) {
     for (const ImageDesc* image : {src, static_cast<const ImageDesc*>(dst)})
