@@ -106,6 +106,8 @@ TEST(StereoMatcher, RefusesWhatDoesNotFit) {
     StereoLevelParams noGrid = good;
     noGrid.yDiv = 0;
     EXPECT_EQ(run(pair.views(), noGrid), 2u);
+    noGrid.yDiv = 1, noGrid.yMul = 2;  // more rows than the picture has
+    EXPECT_EQ(run(pair.views(), noGrid), 2u);
 }
 
 TEST(StereoMatcher, BuildsItsGrid) {

@@ -18,7 +18,7 @@ void lineTables(int lines, int gridLines, int div, int mul, std::vector<int16_t>
     for (int j = 0; j < gridLines; ++j) (*toLine)[j] = static_cast<int16_t>(j / mul * div + j % mul);
 }
 
-int gridLines(int lines, int div, int mul) { return div > 0 && mul > 0 ? lines / div * mul : 0; }
+int gridLines(int lines, int div, int mul) { return mul > 0 && div >= mul ? lines / div * mul : 0; }
 
 void doublePairs(const cv::Vec2b* pairs, int count, uint8_t* __restrict first, uint8_t* __restrict second) {
     for (int i = 0; i < count; ++i) {

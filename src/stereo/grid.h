@@ -18,7 +18,7 @@ struct StereoGrid {
     bool everyColumn() const { return cols == imageCols && columnStep == 1; }
 };
 
-// A zero divisor or multiplier gives a grid without cells. Sizes up to 32767.
+// A multiplier of 0, or above its divisor, gives a grid without cells. Sizes up to 32767.
 StereoGrid stereoBuildGridTables(int H, int W, const StereoLevelParams& p);
 
 // The pair as the matcher gets it.
