@@ -163,6 +163,9 @@ TEST(StereoMatchChecks, TrustTheMatchesWhenTheyAgreeWithTheMap) {
     };
     EXPECT_EQ(range(32), std::make_pair((7 - 2) * 16, (10 + 2) * 16));
     EXPECT_EQ(range(31), std::make_pair(1, 2));  // too few
+    map = 16 * 30;
+    EXPECT_EQ(range(32), std::make_pair(1, 2));  // none agrees
+    map = 16 * 10;
     map(0, 0) = 0;
     for (int i = 0; i < 16; ++i) matches[16 + i] = {0, 0, 0, 0};
     EXPECT_EQ(range(32), std::make_pair((7 - 2) * 16, (10 + 2) * 16));  // just half of them contradict

@@ -67,7 +67,7 @@ DisparityBounds stereoTrustedRange(const cv::Mat_<int16_t>& disparity, const Ste
             high = std::max(high, m->x1 - m->x2);
         }
     }
-    if (count < 32 || static_cast<float>(bad) / static_cast<float>(count) > 0.5f) return otherwise;
+    if (count < 32 || static_cast<float>(bad) / static_cast<float>(count) > 0.5f || low > high) return otherwise;
     return {saturateToInt<int>(std::round((low - 2) * 16)), saturateToInt<int>(std::round((high + 2) * 16))};
 }
 

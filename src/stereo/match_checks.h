@@ -26,7 +26,8 @@ int stereoSelectMatches(ParallelEngine* pool, const cv::Mat_<uint8_t>& image, Se
 // same rows that lie 9 pixels and more to its left, down to shiftLow, or 8 and more to its right, below shiftHigh.
 uint32_t stereoRowUniqueness(const cv::Mat_<uint8_t>& image, int x, int y, int block, int shiftLow, int shiftHigh);
 
-// The bounds that the kept matches give, or `otherwise` when they are few or mostly contradict the map.
+// The bounds that the kept matches give, or `otherwise` when they are few, when the map has no disparity at more than
+// half of them, or when none agrees with it.
 DisparityBounds stereoTrustedRange(const cv::Mat_<int16_t>& disparity, const StereoGrid& grid, int minDisparity,
                                    const SelfCalibMatch* matches, int count, const DisparityBounds& otherwise);
 
