@@ -27,14 +27,14 @@ HighlightGains makeGains() {
 
 // Of every second row and column.
 int32_t sampledMean(ParallelEngine* pool, const cv::Mat& luma) {
-    std::atomic<uint32_t> sum{0};
+    std::atomic<uint64_t> sum{0};
     forRows(pool, (luma.rows + 1) / 2, [&](int y) {
         const uint8_t* p = luma.ptr(2 * y);
         uint32_t row = 0;
         for (int x = 0; x < luma.cols; x += 2) row += p[x];
         sum += row;
     });
-    const uint32_t count = uint32_t(luma.total() / 4);
+    const uint64_t count = luma.total() / 4;
     return count ? int32_t(sum / count) : 0;
 }
 
