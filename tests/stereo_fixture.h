@@ -1,4 +1,4 @@
-// Made pairs of views for the matcher's tests, and the matcher's steps written as their definitions say.
+// Made pairs of views for the matcher's tests.
 #pragma once
 
 #include <algorithm>

@@ -37,7 +37,7 @@ struct RectifyParams {
     float auxScale;
     float angleOffset[3];  // degrees
 };
-static_assert(sizeof(RectifyParams) == 40, "");
+static_assert(sizeof(RectifyParams) == 40, "compared byte by byte");
 
 // First non-zero position of a mask's row or column and the one after its last; both -1 when there is none.
 struct ValidSpan {

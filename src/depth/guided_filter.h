@@ -27,7 +27,8 @@ struct GuidedFilterCtx;
 uint32_t gfCreate(GuidedFilterCtx** out, int32_t mode);
 uint32_t gfDestroy(GuidedFilterCtx** ctx);
 uint32_t gfDefaultParam(GuidedFilterParam* param);
-// srcChannels: of the images that will be filtered. A later guide replaces an earlier one.
+// srcChannels: of the images that will be filtered. A later guide replaces an earlier one. The pool must outlive the
+// guide: filtering works on it too.
 uint32_t gfSetGuide(ParallelEngine* pool, GuidedFilterCtx* ctx, const ImageDesc* guide, const GuidedFilterParam* param,
                     int32_t srcChannels);
 // dst may be src.

@@ -39,7 +39,7 @@ struct BlurCurve {
         start = blur[startIndex];
     }
 
-    // The first distance with more than twice the blur's start; 257 when there is none.
+    // The first distance whose blur value exceeds twice startIndex; 257 when there is none.
     int firstStrong() const {
         return int(std::find_if(blur, blur + 257, [&](uint8_t v) { return v > 2 * startIndex; }) - blur);
     }

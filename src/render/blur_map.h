@@ -20,8 +20,8 @@ struct BlurRange {
 struct BlurMap {
     WorkImage blur;  // on the heap: it outlives the render as the alpha matte
     BlurRange range;
-    // What the pixel weights are made from. The ramp is 127 at the focus and in front of it, and falls to 0 behind;
-    // the complement is 126 at the focus, and falls with blur.
+    // What the pixel weights are made from. The ramp is 127 at the focus and well in front of it, and falls to 0
+    // behind; the complement is 126 at the focus, and falls with blur.
     WorkImage ramp, complement;
 };
 

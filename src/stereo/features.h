@@ -1,5 +1,5 @@
 // What the matcher compares: for each pixel of a grid row, bits that say how it stands among its neighbours, and in
-// some cost modes its horizontal derivative. Neither changes when one camera exposes differently.
+// some cost modes its horizontal derivative. The bits stay the same when one camera exposes differently.
 #pragma once
 
 #include <cstdint>

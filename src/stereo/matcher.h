@@ -32,7 +32,7 @@ struct StereoResult {
     cv::Mat_<uint8_t> mainMean;  // 3 x 3 mean of the main view, full size
 };
 
-// Runs the level that params asks for. QVX_BAD_ARGUMENT for images, roi or parameters that don't fit; result is
-// untouched then. guide is read at level 4 only. Throws when memory runs out.
+// Runs the level that params asks for. QVX_BAD_ARGUMENT for images, roi or parameters that don't fit; result holds
+// nothing of use then. Only level 4 takes a guide, and corrects its offset. Throws when memory runs out.
 uint32_t stereoRunPasses(StereoResult* result, ParallelEngine* pool, const StereoViews& views,
                          const StereoLevelParams& params, DepthGuide* guide = nullptr);

@@ -7,7 +7,7 @@ namespace {
 
 using Matches = std::vector<SelfCalibMatch>;
 
-// How much larger the second view shows the scene, from the heights between pairs of points; at most 1.08.
+// How much larger the first view shows the scene, from the heights between pairs of points; at most 1.08.
 float verticalScale(const Matches& matches) {
     float sum = 0;
     int points = 0;

@@ -168,7 +168,7 @@ void stereoGuideDisparity(const RefocusEngine* engine, cv::Size picture, int32_t
     const float focal = (calibration.fxMain + calibration.fyMain) / 2 *
                         static_cast<float>(std::max(engine->workWidth, engine->workHeight)) /
                         static_cast<float>(std::max(picture.width, picture.height));
-    // Turned by 180 degrees, near things lie further left in the second view, not further right.
+    // Turned by 180 degrees, near things lie further right in the second view, not further left.
     *K = std::fabs(calibration.translation[0]) * focal / 32 * (orientation == 180 ? -1 : 1);
 
     // The matches tell how far the second camera's view is off the one that the ranges predict.

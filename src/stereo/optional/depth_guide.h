@@ -45,5 +45,6 @@ cv::Mat_<uint8_t> stereoGuideWeight(const cv::Mat_<uint8_t>& range, const cv::Ma
 void stereoGuideBlendCost(Buffer<uint8_t>& costs, const DepthGuide& guide, const cv::Mat_<uint8_t>& weight,
                           const StereoResult& result, const DisparityRange& range);
 
-// Moves the guide's offset towards what the map says, by whole disparities. True when it was more than two off.
+// Moves the guide's offset towards what the map says, by whole disparities. True when it was more than two off, or when
+// there was nothing to compare.
 bool stereoGuideCheckOffset(DepthGuide* guide, const StereoResult& result, const DisparityRange& range);

@@ -3,8 +3,8 @@
 
 #include "stereo/optional/depth_guide.h"
 
-// Looks at cells without texture and range: far bright areas are dropped, and near white ones beside a face go
-// to the far end.
+// Looks at cells without texture and range, which can't be near: of bright areas the nearest are dropped, and near
+// white ones around people go to the far end.
 void stereoGuideFill(StereoResult* result, const DepthGuide& guide, const DisparityRange& range);
 
 // Flattens the map when sensor and map agree that the scene is flat; else moves cells that contradict the sensor to
