@@ -15,7 +15,7 @@ template <class Engine>
 uint32_t setEngineRectifyParams(Engine* engine, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
                                 int32_t auxCamWidth, int32_t auxCamHeight, const double extra[3], float mainScale,
                                 float auxScale) {
-    if (!engine) return QVX_BAD_ARGUMENT;
+    if (!engine || !extra) return QVX_BAD_ARGUMENT;
     engine->camera.rectifyParams = {
         code,        mainCamWidth, mainCamHeight, mainScale,
         auxCamWidth, auxCamHeight, auxScale,      {float(extra[0]), float(extra[1]), float(extra[2])}};
