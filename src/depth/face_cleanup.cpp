@@ -37,7 +37,7 @@ int32_t faceDepth(const cv::Mat& disparity, const FaceRect& face) {
     return histogram.mode();
 }
 
-// False when the faces lie at different depths.
+// False when the faces lie at different depths, or only some of them have one.
 bool nearestFace(const cv::Mat& disparity, const BoxList& faces, int32_t range, int32_t* nearest) {
     std::vector<int32_t> depths;
     for (int32_t i = 0; i < faces.count; ++i) depths.push_back(faceDepth(disparity, faces.boxes[i]));
