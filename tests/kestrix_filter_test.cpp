@@ -8,9 +8,9 @@
 #include "kestrix/depth_map_estimator/image_process.h"
 #include "kestrix/depth_map_estimator/median.h"
 #include "kestrix/depth_map_estimator/regions.h"
-#include "kestrix/optional/resample.h"
 #include "kestrix/depth_map_estimator/temporal_blend.h"
 #include "kestrix/optional/edge_filter_variants.h"
+#include "kestrix/optional/resample.h"
 #include "kestrix_job.h"
 
 namespace {

@@ -9,11 +9,11 @@
 #include "kestrix/depth_map_estimator/domain_transform_filter.h"
 #include "kestrix/depth_map_estimator/image_process.h"
 #include "kestrix/depth_map_estimator/median.h"
-#include "kestrix/optional/resample.h"
 #include "kestrix/depth_map_estimator/temporal_blend.h"
 #include "kestrix/optional/grid_solver.h"
 #include "kestrix/optional/map_operations.h"
 #include "kestrix/optional/map_statistics.h"
+#include "kestrix/optional/resample.h"
 #include "platform/numeric.h"
 #include "platform/status.h"
 
