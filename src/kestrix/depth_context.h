@@ -47,7 +47,6 @@ struct KxJobInput {
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;
-    uint32_t frameFormat = 0;  // of the main frame: the order of its chroma is that of mainWorkColour
 };
 
 // What brings the two views row to row, and where to search then.

@@ -102,18 +102,14 @@ void kxRemapImage(const ImageDesc* src, ImageDesc* dst, const float* tableX, con
             for (int k = 0; k < 3; ++k) out[k] = static_cast<uint8_t>(boxSum(p + k, pitch, 3) >> 2);
         });
     } else if (isFilmFormat(format)) {
-        // The second byte of pairs comes first, of planes V.
         const ChromaView chroma = chromaView(*src);
-        const bool uFirst = chroma.inPairs() && chroma.u.samples > chroma.v.samples;
-        const ChromaView::Channel first = uFirst ? chroma.u : chroma.v, second = uFirst ? chroma.v : chroma.u;
-        const int step = chroma.step;
         // The last cell of an odd side has no neighbour of its own.
         const int lastX = std::max(src->width / 2 - 2, 0), lastY = std::max(src->height / 2 - 2, 0);
         each(3, [&](uint8_t* out, int x, int y, float, float) {
-            const int cx = std::min(x / 2, lastX) * step, cy = std::min(y / 2, lastY);
+            const int cx = std::min(x / 2, lastX) * chroma.step, cy = std::min(y / 2, lastY);
             out[0] = static_cast<uint8_t>(boxSum(src->plane[0] + y * pitch + x, pitch, 1) >> 2);
-            out[1] = static_cast<uint8_t>(boxSum(first.row(cy) + cx, first.pitch, step) >> 2);
-            out[2] = static_cast<uint8_t>(boxSum(second.row(cy) + cx, second.pitch, step) >> 2);
+            out[1] = static_cast<uint8_t>(boxSum(chroma.u.row(cy) + cx, chroma.u.pitch, chroma.step) >> 2);
+            out[2] = static_cast<uint8_t>(boxSum(chroma.v.row(cy) + cx, chroma.v.pitch, chroma.step) >> 2);
         });
     }
 }

@@ -15,7 +15,6 @@ bool kxCanRemap(uint32_t format);
 void kxRemapPlane(const ImageDesc* src, uint8_t* dst, int32_t width, int32_t height, const float* tableX,
                   const float* tableY, int32_t step = 1, ParallelEngine* pool = nullptr);
 
-// The frame in three bytes a pixel at dst's first pitch: B, G, R or R, G, B as in the source; for film formats luma and
-// the means of the two chroma channels (the second byte of pairs comes first, of planes V). A gray source gives one
-// byte a pixel. 0 outside the frame. A table row has mul times dst's width entries.
+// The frame in three bytes a pixel at dst's first pitch: B, G, R or R, G, B as in the source, Y, U, V for film formats.
+// A gray source gives one byte a pixel. 0 outside the frame. A table row has mul times dst's width entries.
 void kxRemapImage(const ImageDesc* src, ImageDesc* dst, const float* tableX, const float* tableY, int32_t mul = 1);

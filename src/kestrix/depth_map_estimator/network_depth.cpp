@@ -49,14 +49,14 @@ cv::Rect inJob(const KxDepthContext& ctx, const FaceRect& face) {
 cv::Mat colourView(const KxDepthContext& ctx) {
     cv::Mat view(ctx.jobHeight, ctx.jobWidth, CV_8UC3);
     const uint8_t* from = ctx.mainWorkColour.plane[0];
-    const bool isYuv = ctx.mainWorkColour.format == PIXFMT_YUV24, uFirst = ctx.job.frameFormat == PIXFMT_NV21;
+    const bool isYuv = ctx.mainWorkColour.format == PIXFMT_YUV24;
     for (size_t i = 0; i < view.total(); ++i, from += 3) {
         uint8_t* to = view.data + 3 * i;
         const bool isOutside = isYuv && from[1] == 0 && from[2] == 0;  // of the frame: without colour
         if (isOutside)
             std::fill_n(to, 3, ctx.mainJobPlane[i]);
         else if (isYuv)  // the plane has the mean of more samples
-            yuvToBgr(ctx.mainJobPlane[i], from[uFirst ? 1 : 2], from[uFirst ? 2 : 1], to[2], to[1], to[0]);
+            yuvToBgr(ctx.mainJobPlane[i], from[1], from[2], to[2], to[1], to[0]);
         else
             std::reverse_copy(from, from + 3, to);
     }
@@ -119,7 +119,6 @@ void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
     const bool asks = ctx->personNet && !ctx->hasOwnSize() && count > 0 && areAllSmall(ctx->faces, count) &&
                       (isFilmFormat(main->format) || main->format == PIXFMT_BGR24);
     job.faceCount = asks ? count : 0;
-    job.frameFormat = main->format;
     for (int i = 0; i < job.faceCount; ++i) {
         const cv::Rect face = inJob(*ctx, ctx->faces[i]);
         job.faces[i] = {face.x, face.y, face.br().x, face.br().y};
