@@ -291,8 +291,7 @@ TEST_F(TwoPlanes, AreMatchedWhenTheNetworkFails) {
     ctx.faceCount = 1;
     ctx.faces[0] = {10, 10, 50, 60};
     ctx.faceValues[0] = 1;
-    const ImageDesc main = {PIXFMT_BGR24, kWidth, kHeight, {}, {}};
-    kxPrepareJobFaces(&ctx, &main);
+    kxPrepareJobFaces(&ctx);
     ASSERT_EQ(ctx.job.faceCount, 1);
     run();
     expectBothDepths();
@@ -320,7 +319,7 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         int count, right, bottom;
         bool network;
         int rectifiedWidth = 400;
-        uint32_t format = PIXFMT_NV21;
+        uint32_t format = PIXFMT_YUV24;
     };
     for (const Case& c : {Case{2, 120, 119, true},
                           {2, 120, 119, true, 371},
@@ -337,8 +336,8 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         ctx.faceCount = c.count;
         ctx.faces[0] = {0, 0, 5, 5};
         ctx.faces[1] = {0, 0, c.right, c.bottom};
-        const ImageDesc main = {c.format, 400, 300, {}, {}};
-        kxPrepareJobFaces(&ctx, &main);
+        ctx.mainWorkColour.format = c.format;
+        kxPrepareJobFaces(&ctx);
         EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0) << c.count << " " << c.right << " " << c.bottom;
     }
 }
@@ -363,7 +362,6 @@ uint32_t loadRedNet(NetRunner* runner) {
 struct RedPerson : testing::Test {
     static constexpr int kSize = 320;
     std::vector<uint8_t> frame = std::vector<uint8_t>(kSize * kSize * 3, 100);
-    const ImageDesc main = {PIXFMT_BGR24, kSize, kSize, {frame.data()}, {3 * kSize}};
     NetRunner* runner = nullptr;
 
     void SetUp() override {
@@ -388,8 +386,8 @@ struct RedPerson : testing::Test {
         kxDepthSetFaces(&ctx, &list);
     }
     // 160 x 160; empty when the person isn't found.
-    std::vector<uint8_t> find(KxDepthContext& ctx, const ImageDesc& frameOfJob) {
-        kxPrepareJobFaces(&ctx, &frameOfJob);
+    std::vector<uint8_t> find(KxDepthContext& ctx) {
+        kxPrepareJobFaces(&ctx);
         std::vector<uint8_t> blocks(kSize / 2 * kSize / 2);
         if (!kxFindPerson(ctx, blocks.data(), kSize / 2, kSize / 2)) blocks.clear();
         return blocks;
@@ -406,7 +404,7 @@ TEST_F(RedPerson, StandsOnASlope) {
         KxDepthContext ctx;
         prepare(ctx, {{130, 70, 170, 110}}, c.face);
         ctx.previousBlocksSeeded = true;
-        kxPrepareJobFaces(&ctx, &main);
+        kxPrepareJobFaces(&ctx);
         kxDepthWorker(&ctx);
         EXPECT_FALSE(ctx.previousBlocksSeeded) << "a later match would bring back where the person stood before";
         auto at = [&](int x, int y) { return int(ctx.jobMap[y * kSize + x]); };
@@ -445,7 +443,7 @@ TEST_F(RedPerson, CountsOnlyWithAllFacesInView) {
             cv::Mat view(kSize, kSize, CV_8UC3, ctx.mainWorkColourPixels.data());
             cv::flip(view, view, 1);
         }
-        EXPECT_EQ(!find(ctx, main).empty(), c.found)
+        EXPECT_EQ(!find(ctx).empty(), c.found)
             << c.faces.size() << " faces, the first at " << c.faces[0].left << (c.mirrored ? ", mirrored" : "");
     }
 }
@@ -467,7 +465,7 @@ TEST_F(RedPerson, IsSeenInEveryFormat) {
         ctx.mainWorkColour.format = PIXFMT_YUV24;
         ctx.mainJobPlane = luma;
         kxRemapImage(&red, &ctx.mainWorkColour, x.data(), y.data());
-        EXPECT_FALSE(find(ctx, red).empty()) << std::hex << red.format;
+        EXPECT_FALSE(find(ctx).empty()) << std::hex << red.format;
     }
 }
 
@@ -479,7 +477,7 @@ TEST_F(RedPerson, KeepsAThinLeg) {
     }
     KxDepthContext ctx;
     prepare(ctx, {{130, 70, 170, 110}}, 1);
-    const std::vector<uint8_t> blocks = find(ctx, main);
+    const std::vector<uint8_t> blocks = find(ctx);
     ASSERT_FALSE(blocks.empty());
     const uint8_t* row = &blocks[103 * kSize / 2];
     EXPECT_EQ(row[75], 100);

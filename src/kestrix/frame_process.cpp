@@ -133,7 +133,7 @@ void prepareJob(KxDepthContext* ctx) {
     job.shiftY = ctx->launchPosition.y - ctx->mapFramePosition.y;
     job.newMapShare = ctx->newMapShare;
     job.restart = ctx->firstFrame != 0;
-    kxPrepareJobFaces(ctx, ctx->mainInput);
+    kxPrepareJobFaces(ctx);
 }
 
 // The map of an earlier frame, moved by (dx, dy). Pixels that come from outside repeat the border.

@@ -4,13 +4,7 @@
 
 #include <cstdint>
 
-#include "platform/image_desc.h"
-
 struct KxDepthContext;
-
-// Chooses the way of the job that is about to start, and keeps what it needs of the faces and the frame in ctx->job.
-// On the frame thread, while no job runs. main: the camera's frame.
-void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main);
 
 // Matches the job's views and gives the disparity of the nearest thing, times kxNearSign. Throws std::bad_alloc.
 int32_t kxFindNearest(KxDepthContext* ctx);

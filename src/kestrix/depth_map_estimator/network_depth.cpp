@@ -7,10 +7,8 @@
 #include <vector>
 
 #include "kestrix/depth_context.h"
-#include "kestrix/depth_map_estimator/depth_worker.h"
 #include "nets/net_runner.h"
 #include "platform/area_mean.h"
-#include "platform/film_frame.h"
 #include "platform/flood_fill.h"
 #include "platform/status.h"
 #include "platform/yuv_pixel.h"
@@ -113,11 +111,12 @@ bool markPeople(const cv::Mat& sure, const std::vector<cv::Rect>& faces, cv::Mat
 
 }  // namespace
 
-void kxPrepareJobFaces(KxDepthContext* ctx, const ImageDesc* main) {
+void kxPrepareJobFaces(KxDepthContext* ctx) {
     KxJobInput& job = ctx->job;
-    const int count = std::min(ctx->faceCount, kKxMaxFaces);
+    const int count = ctx->faceCount;
+    const uint32_t format = ctx->mainWorkColour.format;
     const bool asks = ctx->personNet && !ctx->hasOwnSize() && count > 0 && areAllSmall(ctx->faces, count) &&
-                      (isFilmFormat(main->format) || main->format == PIXFMT_BGR24);
+                      (format == PIXFMT_YUV24 || format == PIXFMT_BGR24);
     job.faceCount = asks ? count : 0;
     for (int i = 0; i < job.faceCount; ++i) {
         const cv::Rect face = inJob(*ctx, ctx->faces[i]);

@@ -6,6 +6,10 @@
 
 struct KxDepthContext;
 
+// Chooses the way of the job that is about to start: its faces are those that the network will be asked about, or none
+// when the views are to be matched. On the frame thread, once the job has its colour image and before it runs.
+void kxPrepareJobFaces(KxDepthContext* ctx);
+
 // Fills the map of blocks: 200 and 100. False when the job has no faces, or when the network fails or overlooks
 // somebody whose face is named.
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
