@@ -330,8 +330,8 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
                           {2, 9, 9, false, 400, PIXFMT_GRAY}}) {
         KxDepthContext ctx;
         ctx.personNet = &runner;
-        ctx.mainWidth = ctx.workWidth = 400;
-        ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = 300;
+        ctx.mainWidth = ctx.workWidth = ctx.jobWidth = 400;
+        ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = ctx.jobHeight = 300;
         ctx.rectifiedWidth = c.rectifiedWidth;
         ctx.faceCount = c.count;
         ctx.faces[0] = {0, 0, 5, 5};
@@ -340,6 +340,24 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
         kxPrepareJobFaces(&ctx);
         EXPECT_EQ(ctx.job.faceCount, c.network ? c.count : 0) << c.count << " " << c.right << " " << c.bottom;
     }
+}
+
+// Where the cameras are rolled against each other, the job sees the frame a little turned.
+TEST(KestrixJobFaces, LieWhereTheJobSeesThem) {
+    NetRunner runner;
+    KxDepthContext ctx;
+    ctx.personNet = &runner;
+    ctx.mainWorkColour.format = PIXFMT_YUV24;
+    ctx.mainWidth = ctx.workWidth = ctx.rectifiedWidth = ctx.jobWidth = 400;
+    ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = ctx.jobHeight = 300;
+    ctx.mainHomography << 1, -0.0625, -12, 0.0625, 1, -4, 0, 0, 1;
+    ctx.faceCount = 2;
+    ctx.faces[0] = {420, 100, 460, 140};  // beside the frame
+    ctx.faces[1] = {120, 60, 160, 100};
+    kxPrepareJobFaces(&ctx);
+    ASSERT_EQ(ctx.job.faceCount, 1);
+    const FaceRect& face = ctx.job.faces[0];
+    EXPECT_EQ(std::vector({face.left, face.top, face.right, face.bottom}), std::vector({104, 63, 141, 106}));
 }
 
 // Takes for the person what is much more red than green.

@@ -43,7 +43,7 @@ struct KxJobInput {
     float newMapShare = 0.1f;      // weight of the new map in the temporal blend
     bool restart = true;           // first job after creation or a reset: nothing to blend with
 
-    // The faces whose people the network looks for, in job pixels. None when this job matches, or had to.
+    // The faces in view whose people the network looks for, in job pixels. None when this job matches, or had to.
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;
@@ -51,7 +51,7 @@ struct KxJobInput {
 
 // What brings the two views row to row, and where to search then.
 struct KxRectification {
-    KxMatrix3 mainHomography = KxMatrix3::Zero(), auxHomography = KxMatrix3::Zero();  // rectified to job pixels
+    KxMatrix3 mainHomography = KxMatrix3::Identity(), auxHomography = KxMatrix3::Identity();  // rectified to job pixels
     int32_t disparityMin = 0, disparityMax = 0;
     float auxScale = 1;  // of the second view relative to the main one
 };

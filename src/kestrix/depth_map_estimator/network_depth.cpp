@@ -10,6 +10,7 @@
 #include "nets/net_runner.h"
 #include "platform/area_mean.h"
 #include "platform/flood_fill.h"
+#include "platform/numeric.h"
 #include "platform/status.h"
 #include "platform/yuv_pixel.h"
 
@@ -32,15 +33,22 @@ bool areAllSmall(const FaceRect* faces, int count) {
     });
 }
 
-// Where something of the main frame lies in the job's view.
+// Where something of the main frame lies in the job's view. Empty when it lies outside the frame.
 cv::Rect inJob(const KxDepthContext& ctx, const FaceRect& face) {
-    auto point = [&](int32_t x, int32_t y) {
-        const int column = int(std::clamp<int64_t>(int64_t(x) * ctx.workWidth / ctx.mainWidth, 0, ctx.workWidth - 1));
-        const int row = int(std::clamp<int64_t>(int64_t(y) * ctx.workHeight / ctx.mainHeight, 0, ctx.workHeight - 1));
+    auto scaled = [](int64_t at, int from, int to) { return int(std::clamp<int64_t>(at * to / from, 0, to - 1)); };
+    const int left = scaled(face.left, ctx.mainWidth, ctx.workWidth);
+    const int right = scaled(face.right, ctx.mainWidth, ctx.workWidth);
+    const int top = scaled(face.top, ctx.mainHeight, ctx.workHeight);
+    const int bottom = scaled(face.bottom, ctx.mainHeight, ctx.workHeight);
+    if (left == right || top == bottom) return {};
+    auto point = [&](int column, int row) {
         const size_t at = size_t(row) * ctx.workWidth + column;
-        return ctx.hasOwnShape ? cv::Point(int(ctx.warpX[at]), int(ctx.warpY[at])) : cv::Point(column, row);
+        double x = ctx.hasOwnShape ? ctx.warpX[at] : column, y = ctx.hasOwnShape ? ctx.warpY[at] : row;
+        caliMapPointH(ctx.mainHomography, x, y);
+        return cv::Point(std::clamp(saturateToInt<int>(x), 0, ctx.jobWidth - 1),
+                         std::clamp(saturateToInt<int>(y), 0, ctx.jobHeight - 1));
     };
-    return {point(face.left, face.top), point(face.right, face.bottom)};
+    return {point(left, top), point(right, bottom)};
 }
 
 // The main view of the job in R, G, B.
@@ -117,11 +125,12 @@ void kxPrepareJobFaces(KxDepthContext* ctx) {
     const uint32_t format = ctx->mainWorkColour.format;
     const bool asks = ctx->personNet && !ctx->hasOwnSize() && count > 0 && areAllSmall(ctx->faces, count) &&
                       (format == PIXFMT_YUV24 || format == PIXFMT_BGR24);
-    job.faceCount = asks ? count : 0;
-    for (int i = 0; i < job.faceCount; ++i) {
+    job.faceCount = 0;
+    for (int i = 0; asks && i < count; ++i) {
         const cv::Rect face = inJob(*ctx, ctx->faces[i]);
-        job.faces[i] = {face.x, face.y, face.br().x, face.br().y};
-        job.faceValues[i] = ctx->faceValues[i];
+        if (face.empty()) continue;
+        job.faceValues[job.faceCount] = ctx->faceValues[i];
+        job.faces[job.faceCount++] = {face.x, face.y, face.br().x, face.br().y};
     }
 }
 
@@ -136,7 +145,7 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
         const cv::Point from(f.left / width, f.top / height);
         const cv::Point to((f.right + width - 1) / width, (f.bottom + height - 1) / height);
         const cv::Rect face = grid & cv::Rect(from, to);
-        if (f.left < f.right && f.top < f.bottom && !face.empty()) faces.push_back(face);  // in view
+        if (!face.empty()) faces.push_back(face);
     }
     if (faces.empty()) return false;
 
@@ -170,6 +179,7 @@ bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy) {
     cv::Point way(ctx.jobWidth + ctx.jobHeight, 0);
     for (int i = 0; i < ctx.faceCount; ++i) {  // their order may change
         const cv::Rect now = inJob(ctx, ctx.faces[i]);
+        if (now.empty()) continue;
         const cv::Point gone = (now.tl() + now.br() - before.tl() - before.br()) / 2;
         if (far(gone) < far(way)) way = gone;
     }

@@ -15,7 +15,7 @@ void kxPrepareJobFaces(KxDepthContext* ctx);
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
 
 // How far the face that was the first in the frame of the newest map has gone since, in job pixels. False when that map
-// was matched, or when the face isn't named any more.
+// was matched, or when the face isn't named in the frame any more.
 bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy);
 
 // Slopes the background of a map of job size, from the first face on in the direction of its body.
