@@ -9,7 +9,6 @@
 
 #include "kestrix/depth_context.h"
 #include "kestrix/epipolar_rectify/self_rectify.h"
-#include "kestrix/frame_process.h"
 #include "kestrix/frame_shift.h"
 #include "kestrix/optional/estimator_names.h"
 #include "kestrix/optional/rectified_views.h"

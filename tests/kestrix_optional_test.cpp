@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "kestrix/depth_map_estimator/cross_aggregation.h"
 #include "kestrix/depth_map_estimator/domain_transform_filter.h"

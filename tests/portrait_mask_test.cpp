@@ -1,7 +1,6 @@
 // The road from a photograph to a person's mask, around a network of one layer that takes blue for a person.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstring>
 #include <opencv2/imgproc.hpp>
 #include <utility>

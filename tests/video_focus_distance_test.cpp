@@ -4,6 +4,7 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
+#include "core/small_matrix.h"
 #include "platform/image_desc.h"
 #include "video/census_match.h"
 #include "video/optional/distance_modes.h"

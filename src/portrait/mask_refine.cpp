@@ -1,7 +1,6 @@
 // The coarse and the fine stage of the mask.
 #include "portrait/mask_refine.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "core/domain_transform.h"

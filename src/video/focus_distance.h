@@ -8,7 +8,6 @@
 #include <memory>
 #include <vector>
 
-#include "core/small_matrix.h"
 #include "quorvex_velantra.h"
 
 struct DistPoint {

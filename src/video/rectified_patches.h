@@ -1,6 +1,7 @@
 // The small parts of a frame pair that the focus distance is measured on, as two cameras side by side would see them.
 #pragma once
 
+#include "core/small_matrix.h"
 #include "platform/numeric.h"
 #include "video/focus_distance.h"
 

@@ -2,8 +2,6 @@
 #include "kestrix/depth_map_estimator/cross_aggregation.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 #include <opencv2/core.hpp>
 
 #include "core/support_arms.h"

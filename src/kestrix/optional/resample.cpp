@@ -2,7 +2,6 @@
 #include "kestrix/optional/resample.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/numeric.h"
 #include "platform/yuv_pixel.h"

@@ -1,7 +1,6 @@
 // The bilateral solver on a BGR guide.
 #include "portrait/optional/bilateral_mask.h"
 
-#include <algorithm>
 #include <cmath>
 #include <vector>
 

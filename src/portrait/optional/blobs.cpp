@@ -2,9 +2,8 @@
 #include "portrait/optional/blobs.h"
 
 #include <algorithm>
-#include <cstring>
+#include <memory>
 #include <opencv2/imgproc.hpp>
-#include <vector>
 
 #include "platform/flood_fill.h"
 #include "portrait/optional/mask_tools.h"

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "portrait/mask_resize.h"
 #include "portrait/optional/blobs.h"

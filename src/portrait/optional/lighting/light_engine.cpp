@@ -1,8 +1,6 @@
 // The light's engine, and which effect belongs to which light mode.
 #include "portrait/optional/lighting/light_engine.h"
 
-#include <new>
-
 #include "platform/status.h"
 #include "portrait/optional/capture_light.h"
 #include "portrait/optional/lighting/backdrop_effect.h"

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/mcv/resize_centered.h"
 #include "platform/status.h"
 #include "portrait/mask_image.h"
 
