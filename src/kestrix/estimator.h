@@ -52,8 +52,8 @@ void kxDepthDestroy(KxDepthContext** ctx);
 // Lens distortion as 11 percentages for each camera, taken when flag is 1. Before kxDepthSetCaliData.
 void kxDepthSetDistortionCoef(KxDepthContext* ctx, const float* main, const float* aux, uint64_t flag);
 
-// Builds the rectification. extra: three angle offsets in degrees. code is not used. Without memory the estimator is of
-// no use, destroy it.
+// Builds the rectification. extra: three angle offsets in degrees. code is not used. After a failure the estimator
+// is of no use until another call succeeds.
 uint32_t kxDepthSetCaliData(KxDepthContext* ctx, int32_t code, int32_t mainCamWidth, int32_t mainCamHeight,
                             int32_t auxCamWidth, int32_t auxCamHeight, const float* extra, float mainScale,
                             float auxScale);

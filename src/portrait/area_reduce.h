@@ -4,6 +4,6 @@
 #include "platform/image_desc.h"
 #include "platform/task_pool.h"
 
-// Reduces a BGR24, YUYV or 4:2:0 picture to the BGR24 image dst: each pixel is the mean of the area that it covers.
-// Writes nothing when dst is larger.
+// Reduces a BGR24, YUYV, I420, NV12 or NV21 picture to the BGR24 image dst: each pixel is the mean of the area that it
+// covers. Writes nothing when dst is larger.
 uint32_t reduceToBgr(ParallelEngine* pool, const ImageDesc* src, ImageDesc* dst);

@@ -11,7 +11,7 @@
 // sizes rounded up. QVX_UNSUPPORTED for a code that is no format.
 uint32_t allocPlanes(MHandle memory, ImageDesc* image);
 
-// Black; but an image that has this format and size already stays as it is.
+// All bytes 0; but an image that has this format and size already stays as it is.
 uint32_t pmaskAllocImage(MHandle memory, int32_t width, int32_t height, uint32_t format, ImageDesc* out);
 uint32_t pmaskAllocImageLike(MHandle memory, const ImageDesc* like, ImageDesc* out);
 void pmaskFreeImage(MHandle memory, ImageDesc* image);

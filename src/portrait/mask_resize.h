@@ -17,5 +17,5 @@ uint32_t resizeInverted(ParallelEngine* pool, const ImageDesc* src, ImageDesc* d
 // Bilinear, between gray images, and rounded down: the bytes differ from those of pmaskResizeImage.
 uint32_t scaleGray(MHandle memory, const ImageDesc* src, ImageDesc* dst);
 
-// Same size, 4:2:0 to BGR24. Other formats write nothing.
+// Same size, I420, NV12 or NV21 to BGR24. Other formats write nothing.
 uint32_t pmaskYuvToBgr(const ImageDesc* src, ImageDesc* dst);

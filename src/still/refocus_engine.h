@@ -1,5 +1,5 @@
 // The still-image engine behind a handle: settings, calibration, and what one capture leaves for the next
-// call. Data and its release only; the image work is the stations'.
+// call. Data and its release only; depth/ and render/ do the image work.
 #pragma once
 
 #include <memory>
