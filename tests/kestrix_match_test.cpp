@@ -466,6 +466,15 @@ TEST_F(RedPerson, CountsOnlyWithAllFacesInView) {
     }
 }
 
+TEST_F(RedPerson, CountsOnlyInFocus) {
+    for (const auto& [focusX, found] : {std::pair(150, true), {185, true}, {260, false}}) {
+        KxDepthContext ctx;
+        prepare(ctx, {{130, 70, 170, 110}}, 1);
+        kxDepthSetFocus(&ctx, focusX, 150);
+        EXPECT_EQ(!find(ctx).empty(), found) << "focus at " << focusX;
+    }
+}
+
 TEST_F(RedPerson, IsSeenInEveryFormat) {
     std::vector<uint8_t> luma(kSize * kSize, 90), u(kSize * kSize / 4, 100), v(u.size(), 220), uv, vu;
     for (size_t i = 0; i < u.size(); ++i) {

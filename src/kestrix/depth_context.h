@@ -47,6 +47,7 @@ struct KxJobInput {
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = 0;
+    int32_t focusX = -1, focusY = -1;  // job pixels; below 0: not known
 };
 
 // What brings the two views row to row, and where to search then.
@@ -119,6 +120,7 @@ struct KxDepthContext : KxRectification {
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = -1;
+    int32_t focusX = -1, focusY = -1;  // main-frame pixels; below 0: not known
 
     // ---- Output ----
     ImageDesc disparityImage = {};  // gray, work size

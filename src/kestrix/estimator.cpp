@@ -198,6 +198,11 @@ void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces) {
     std::copy_n(faces->faceValues, ctx->faceCount, ctx->faceValues);
 }
 
+void kxDepthSetFocus(KxDepthContext* ctx, int32_t x, int32_t y) {
+    ctx->focusX = x;
+    ctx->focusY = y;
+}
+
 // A job may still run; the next frame waits for it before anything that it uses is touched.
 void kxDepthReset(KxDepthContext* ctx) {
     ctx->framePosition = ctx->mapFramePosition = ctx->launchPosition = {};

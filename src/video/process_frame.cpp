@@ -127,7 +127,7 @@ void collectJob(VideoEngine* engine) {
     engine->depthState = engine->lastJobResult;
 }
 
-void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
+void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, const VideoFrameParams& frame) {
     if (bkvdHasMoved(main, &engine->calmPicture)) engine->calmFrames = 0;
     bkvdCopyImage(engine->stripePool.get(), &engine->jobMain.desc, main);
     ImageDesc luma = *aux;
@@ -136,19 +136,21 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) 
     engine->back.subjectPath = engine->subjectPath;
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
+    // Without a focus nothing is blurred: the last one will come back, or another.
+    if (frame.focusX >= 0 && frame.focusY >= 0) kxDepthSetFocus(engine->estimator.get(), frame.focusX, frame.focusY);
     engine->framesSinceJob = 0;
     engine->jobDone.store(false, std::memory_order_relaxed);
     engine->jobId = parallelEnginePostTask(engine->jobPool.get(), bkvdDepthTask, engine);
 }
 
-void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, uint64_t refresh) {
-    refresh = engine->previousRefresh = restartDepth(engine, refresh);
+void updateDepth(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, const VideoFrameParams& frame) {
+    const uint64_t refresh = engine->previousRefresh = restartDepth(engine, frame.refresh);
     engine->framesSinceJob = std::min(engine->framesSinceJob + 1, kLateFrames);
     if (jobRunning(engine)) return;
     if (refresh == 0) return endJob(engine);
     collectJob(engine);
     // While the estimator still works on a map, a job moves the last one to where the scene is now.
-    if (aux) startJob(engine, main, aux);
+    if (aux) startJob(engine, main, aux, frame);
 }
 
 // ---- Render ----
@@ -286,7 +288,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             engine->previousRefresh = params->refresh;
         }
         followSubject(engine, main->width, *params);
-        updateDepth(engine, main, aux, params->refresh);
+        updateDepth(engine, main, aux, *params);
         if (hasChosen(main->width, *params, &engine->choice)) engine->calmFrames = 0;
         render(engine, main, dst, *params);
         return QVX_OK;

@@ -33,22 +33,26 @@ bool areAllSmall(const FaceRect* faces, int count) {
     });
 }
 
-// Where something of the main frame lies in the job's view. Empty when it lies outside the frame.
+// The work pixel that shows a position of the main frame; for one outside the nearest.
+cv::Point inWork(const KxDepthContext& ctx, int64_t x, int64_t y) {
+    return {int(std::clamp<int64_t>(x * ctx.workWidth / ctx.mainWidth, 0, ctx.workWidth - 1)),
+            int(std::clamp<int64_t>(y * ctx.workHeight / ctx.mainHeight, 0, ctx.workHeight - 1))};
+}
+
+// Where a work pixel lies in the job's view.
+cv::Point inJob(const KxDepthContext& ctx, cv::Point work) {
+    const size_t at = size_t(work.y) * ctx.workWidth + work.x;
+    double x = ctx.hasOwnShape ? ctx.warpX[at] : work.x, y = ctx.hasOwnShape ? ctx.warpY[at] : work.y;
+    caliMapPointH(ctx.mainHomography, x, y);
+    return {std::clamp(saturateToInt<int>(x), 0, ctx.jobWidth - 1),
+            std::clamp(saturateToInt<int>(y), 0, ctx.jobHeight - 1)};
+}
+
+// Where a face lies there. Empty when it is outside the frame.
 cv::Rect inJob(const KxDepthContext& ctx, const FaceRect& face) {
-    auto scaled = [](int64_t at, int from, int to) { return int(std::clamp<int64_t>(at * to / from, 0, to - 1)); };
-    const int left = scaled(face.left, ctx.mainWidth, ctx.workWidth);
-    const int right = scaled(face.right, ctx.mainWidth, ctx.workWidth);
-    const int top = scaled(face.top, ctx.mainHeight, ctx.workHeight);
-    const int bottom = scaled(face.bottom, ctx.mainHeight, ctx.workHeight);
-    if (left == right || top == bottom) return {};
-    auto point = [&](int column, int row) {
-        const size_t at = size_t(row) * ctx.workWidth + column;
-        double x = ctx.hasOwnShape ? ctx.warpX[at] : column, y = ctx.hasOwnShape ? ctx.warpY[at] : row;
-        caliMapPointH(ctx.mainHomography, x, y);
-        return cv::Point(std::clamp(saturateToInt<int>(x), 0, ctx.jobWidth - 1),
-                         std::clamp(saturateToInt<int>(y), 0, ctx.jobHeight - 1));
-    };
-    return {point(left, top), point(right, bottom)};
+    const cv::Point from = inWork(ctx, face.left, face.top), to = inWork(ctx, face.right, face.bottom);
+    if (from.x == to.x || from.y == to.y) return {};
+    return {inJob(ctx, from), inJob(ctx, to)};
 }
 
 // The main view of the job in R, G, B.
@@ -132,6 +136,9 @@ void kxPrepareJobFaces(KxDepthContext* ctx) {
         job.faceValues[job.faceCount] = ctx->faceValues[i];
         job.faces[job.faceCount++] = {face.x, face.y, face.br().x, face.br().y};
     }
+    if (ctx->focusX < 0 || ctx->focusY < 0) return;
+    const cv::Point focus = inJob(*ctx, inWork(*ctx, ctx->focusX, ctx->focusY));
+    job.focusX = focus.x, job.focusY = focus.y;
 }
 
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight) {
@@ -168,7 +175,13 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
         cv::resize(part, closer, people.size());
         sure(people) = 0.5 * sure(people) + closer;
     }
-    return markPeople(sure, faces, &answer, &people);
+    if (!markPeople(sure, faces, &answer, &people)) return false;
+    if (job.focusX < 0) return true;
+    // How far away something else is that is in focus, only the views tell.
+    const cv::Point focus(std::min(job.focusX / width, gridWidth - 1), std::min(job.focusY / height, gridHeight - 1));
+    const cv::Point half = (faces[0].br() - faces[0].tl()) / 2;
+    const cv::Rect around = grid & cv::Rect(focus - half, focus + half + cv::Point(1, 1));
+    return cv::countNonZero(answer(around) == kNearValue) > 0;
 }
 
 bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy) {
