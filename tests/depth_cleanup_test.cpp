@@ -109,6 +109,16 @@ TEST(FaceCleanup, LearnsNothingFromAFaceWithoutDepth) {
     EXPECT_GT(p.shareAt(190), 0.95);
 }
 
+TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {
+    Portrait p(60, 200);
+    const cv::Rect flower(20, 100, 60, 150), gap(45, 100, 6, 150);
+    p.images.disparity(flower).setTo(20);
+    p.images.mask(flower).setTo(255);  // taken for the subject, but for a gap
+    p.images.mask(gap).setTo(0);
+    ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
+    EXPECT_EQ(cv::countNonZero(p.images.disparity(flower) == 20), flower.area());
+}
+
 TEST(FaceCleanup, ChangesNothingWhenFacesDisagree) {
     Portrait p(60, 200);
     p.damage(200);

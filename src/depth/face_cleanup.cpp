@@ -22,6 +22,7 @@ constexpr FaceGrowth kAround = {0.6f, 0.6f, 0.6f, 0.6f};
 struct Depths {
     int32_t lowest, highest;  // without the outer hundredths
     int32_t face;             // the nearest face; 0 when no face has a depth
+    int32_t frontLimit;       // what is nearer than this lies in front of the subject
     int32_t nearLimit;        // up to here things are near enough to be part of the subject
     float levels;             // pixels of disparity between lowest and highest
 };
@@ -46,17 +47,20 @@ bool nearestFace(const cv::Mat& disparity, const BoxList& faces, int32_t range, 
     return *std::max_element(depths.begin(), depths.end()) <= *nearest + onePixel;
 }
 
-int32_t findNearLimit(const CleanupImages& images, float levels, int32_t face, int32_t range) {
+// How far from its face the subject may reach, in steps of the map.
+int32_t subjectReach(float levels, int32_t range) {
     const float sixth = (levels + 2) / 6;
-    const float margin = (sixth > 1 ? sixth * 255 : 255) / static_cast<float>(range);
-    const float aroundFace = std::ceil(margin) + static_cast<float>(face);
+    return static_cast<int32_t>(std::ceil((sixth > 1 ? sixth * 255 : 255) / static_cast<float>(range)));
+}
+
+int32_t findNearLimit(const CleanupImages& images, int32_t aroundFace) {
     DisparityHistogram subject;
     for (int32_t y = 0; y < images.mask.rows; ++y) {
         const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
         for (int32_t x = 0; x < images.mask.cols; ++x)
             if (mask[x] >= 220) subject.add(d[x]);
     }
-    return std::max(subject.high(50), static_cast<int32_t>(aroundFace));
+    return std::max(subject.high(50), aroundFace);
 }
 
 // Sorts near pixels outside the mask by whether they touch the face's surroundings and whether they are more than
@@ -114,8 +118,9 @@ void doubtNearPixels(CleanupImages& images, const cv::Mat& classes) {
     });
 }
 
-// Gaps of the mask inside the subject: 255 where a closing would fill it.
-cv::Mat findMaskHoles(const CleanupImages& images) {
+// Gaps of the mask inside the subject: 255 where a closing would fill it. Not in what lies in front of the subject: the
+// network may have taken a part of that for somebody, too.
+cv::Mat findMaskHoles(const CleanupImages& images, int32_t frontLimit) {
     cv::Mat closed = images.mask;
     for (const auto filter : {maxFilter, maxFilter, maxFilter, minFilter, minFilter, minFilter}) {
         cv::Mat next(closed.size(), CV_8UC1);
@@ -125,9 +130,13 @@ cv::Mat findMaskHoles(const CleanupImages& images) {
     cv::Mat holes(images.mask.size(), CV_8UC1);
     forRows(images.pool, holes.rows, [&](int y) {
         const uint8_t *mask = images.mask.ptr<uint8_t>(y), *c = closed.ptr<uint8_t>(y);
+        const uint8_t* d = images.disparity.ptr<uint8_t>(y);
         uint8_t* __restrict hole = holes.ptr<uint8_t>(y);
         const int32_t width = holes.cols;
-        for (int32_t x = 0; x < width; ++x) hole[x] = ((mask[x] < 96) & (c[x] - mask[x] > 63)) ? 255 : 0;
+        for (int32_t x = 0; x < width; ++x) {
+            const bool inFront = (d[x] > 0) & (d[x] < frontLimit);
+            hole[x] = ((mask[x] < 96) & (c[x] - mask[x] > 63) & !inFront) ? 255 : 0;
+        }
     });
     return holes;
 }
@@ -230,11 +239,13 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
     return guarded([&]() -> uint32_t {
         uint32_t lo = 255, hi = 0;
         imgKnownPercentileRange(&images.disparity, &lo, &hi, 10);
-        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0};
+        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0, 0};
         if (!nearestFace(images.disparity, faces, disparityRange, &depths.face)) return QVX_OK;
         depths.levels =
             static_cast<float>(depths.highest + 1 - depths.lowest) * static_cast<float>(disparityRange) / 255;
-        depths.nearLimit = findNearLimit(images, depths.levels, depths.face, disparityRange);
+        const int32_t reach = subjectReach(depths.levels, disparityRange);
+        depths.frontLimit = depths.face - reach;
+        depths.nearLimit = findNearLimit(images, depths.face + reach);
 
         const FaceRect& face = faces.boxes[0];
         const uint32_t code = faces.values[0];
@@ -245,7 +256,7 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
         dispFaceRegion(face, code, &inner, 31, &outer, images.mask.rows, images.mask.cols, kAround);
         const uint32_t status = dispRepairAroundFace(images, classes, outer);
         if (status != QVX_OK) return status;
-        fillMaskHoles(images, findMaskHoles(images), code, depths);
+        fillMaskHoles(images, findMaskHoles(images, depths.frontLimit), code, depths);
         // A face without any depth (flat, or against the light) says nothing about the subject's.
         if (depths.face) pullSubject(images, depths, disparityRange);
         return QVX_OK;
