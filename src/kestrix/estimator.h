@@ -65,8 +65,7 @@ void kxDepthSetImageDegree(KxDepthContext* ctx, int32_t degrees);
 // Copies the faces for the jobs to come.
 void kxDepthSetFaces(KxDepthContext* ctx, const KxFaceList* faces);
 
-// The point in focus for the jobs to come, main-frame pixels. Faces don't count while something else than people is
-// in focus.
+// The point in focus for the jobs to come, main-frame pixels. Faces count only while one of these people is in focus.
 void kxDepthSetFocus(KxDepthContext* ctx, int32_t x, int32_t y);
 
 enum KxDepthStatus : int32_t {

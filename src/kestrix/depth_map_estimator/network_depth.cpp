@@ -121,6 +121,19 @@ bool markPeople(const cv::Mat& sure, const std::vector<cv::Rect>& faces, cv::Mat
     return all;
 }
 
+// Whether a block lies on those whose faces these are, or within half a face of them.
+bool isOnPeople(const cv::Mat& blocks, const std::vector<cv::Rect>& faces, cv::Point block) {
+    constexpr uint8_t kNamed = 1;
+    cv::Mat people = blocks.clone();
+    for (const cv::Rect& face : faces) {
+        const cv::Point middle = (face.tl() + face.br()) / 2;
+        imgFloodFill(people.data, people.cols, people.rows, people.cols, middle.x, middle.y, kNamed, nullptr, 8);
+    }
+    const cv::Point half = (faces[0].br() - faces[0].tl()) / 2;
+    const cv::Rect around = cv::Rect({}, people.size()) & cv::Rect(block - half, block + half + cv::Point(1, 1));
+    return !around.empty() && cv::countNonZero(people(around) == kNamed) > 0;
+}
+
 }  // namespace
 
 void kxPrepareJobFaces(KxDepthContext* ctx) {
@@ -178,10 +191,7 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     if (!markPeople(sure, faces, &answer, &people)) return false;
     if (job.focusX < 0) return true;
     // How far away something else is that is in focus, only the views tell.
-    const cv::Point focus(std::min(job.focusX / width, gridWidth - 1), std::min(job.focusY / height, gridHeight - 1));
-    const cv::Point half = (faces[0].br() - faces[0].tl()) / 2;
-    const cv::Rect around = grid & cv::Rect(focus - half, focus + half + cv::Point(1, 1));
-    return cv::countNonZero(answer(around) == kNearValue) > 0;
+    return isOnPeople(answer, faces, {job.focusX / width, job.focusY / height});
 }
 
 bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy) {

@@ -11,7 +11,7 @@ struct KxDepthContext;
 void kxPrepareJobFaces(KxDepthContext* ctx);
 
 // Fills the map of blocks: 200 and 100. False when the job has no faces, when the network fails or overlooks somebody
-// whose face is named, or when something else than people is in focus.
+// whose face is named, or when none of those is in focus.
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight);
 
 // How far the face that was the first in the frame of the newest map has gone since, in job pixels. False when that map
