@@ -199,13 +199,33 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     });
 }
 
+// 255 where the mask hangs together with a face. The network may have taken other things for somebody, too.
+cv::Mat partsWithFaces(const cv::Mat& mask, const BoxList& faces) {
+    constexpr uint8_t kFound = 128;
+    cv::Mat parts = mask > 31;
+    for (int32_t i = 0; i < faces.count; ++i) {
+        const FaceRect& face = faces.boxes[i];
+        const cv::Rect box =
+            cv::Rect({face.left, face.top}, cv::Point(face.right, face.bottom)) & cv::Rect({}, parts.size());
+        if (box.empty()) continue;
+        parts(box) = 255;
+        const cv::Point middle = (box.tl() + box.br()) / 2;
+        imgFloodFill(parts.data, parts.cols, parts.rows, parts.cols, middle.x, middle.y, kFound, nullptr, 8);
+    }
+    return parts == kFound;
+}
+
 // Pulls the inside of the mask to the depth of the face.
-void pullSubject(CleanupImages& images, const Depths& depths, int32_t range) {
+void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& depths, int32_t range) {
+    // In a picture with hardly any depth the subject is also set off from what is around it, by so many pixels of
+    // disparity. With more depth it stands out by itself, and a companion whom the mask misses would be left behind.
+    constexpr float kSetOff = 1.5f;
     cv::Mat inside(images.mask.size(), CV_8UC1);
     minFilter(images.pool, images.mask, inside, Window::Square3);
-    const bool shallow = static_cast<double>(depths.levels) <= 3.2;
+    inside.setTo(0, partsWithFaces(images.mask, faces) == 0);
+    const bool shallow = depths.levels <= kSetOff;
     const float onePixel = 255.0f / static_cast<float>(range);
-    const int32_t nearer = static_cast<int32_t>(static_cast<double>(-onePixel) * 1.5);
+    const int32_t nearer = static_cast<int32_t>(-onePixel * kSetOff);
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
     forRows(images.pool, inside.rows, [&](int y) {
         const uint8_t *m = inside.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
@@ -214,7 +234,6 @@ void pullSubject(CleanupImages& images, const Depths& depths, int32_t range) {
         for (int32_t x = 0; x < inside.cols; ++x) {
             const uint32_t trust = 64u * m[x];
             if (shallow) {
-                // Hardly any depth in the picture: also set the subject off from what is around it.
                 if (m[x] < 65) continue;
                 const int32_t offset = (std::clamp(m[x] - 32, 0, 128) * nearer) >> 7;
                 const int32_t pulled = (d[x] ? std::min<int32_t>(d[x], depths.face) : depths.face) + offset;
@@ -258,7 +277,7 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
         if (status != QVX_OK) return status;
         fillMaskHoles(images, findMaskHoles(images, depths.frontLimit), code, depths);
         // A face without any depth (flat, or against the light) says nothing about the subject's.
-        if (depths.face) pullSubject(images, depths, disparityRange);
+        if (depths.face) pullSubject(images, faces, depths, disparityRange);
         return QVX_OK;
     });
 }
