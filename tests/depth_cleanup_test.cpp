@@ -69,14 +69,14 @@ struct Portrait {
 };
 
 TEST(FaceCleanup, BringsTheWholeSubjectToItsFacesDepth) {
-    for (int near : {60, 196})  // far before the wall, and so close to it that the picture has hardly any depth
+    for (int near : {60, 198})  // far before the wall, and so close to it that the picture has hardly any depth
         for (bool upsideDown : {false, true}) {
             Portrait p(near, 200);
             p.damage(200);
             if (upsideDown) p.turnUpsideDown();
             ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
             p.refine();
-            const int expected = near == 60 ? 60 : 191;  // with hardly any depth the subject is also set off
+            const int expected = near == 60 ? 60 : 193;  // with hardly any depth the subject is also set off
             EXPECT_GT(p.shareAt(expected), 0.98) << near << ' ' << upsideDown;
             EXPECT_NEAR(p.images.disparity.at<uint8_t>(150, 20), 200, 3);
         }
@@ -100,13 +100,13 @@ TEST(FaceCleanup, TakesAnyBox) {
 }
 
 TEST(FaceCleanup, LearnsNothingFromAFaceWithoutDepth) {
-    Portrait p(196, 200);  // so shallow that a subject would also be set off
+    Portrait p(198, 200);  // so shallow that a subject would also be set off
     const cv::Rect head(165, 50, 70, 85);
     p.images.disparity(head).setTo(0);
     p.images.confidence(head).setTo(0);
     ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
     p.refine();
-    EXPECT_GT(p.shareAt(196), 0.95);
+    EXPECT_GT(p.shareAt(198), 0.95);
 }
 
 TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {

@@ -217,15 +217,14 @@ cv::Mat partsWithFaces(const cv::Mat& mask, const BoxList& faces) {
 
 // Pulls the inside of the mask to the depth of the face.
 void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& depths, int32_t range) {
-    // In a picture with hardly any depth the subject is also set off from what is around it, by so many pixels of
-    // disparity. With more depth it stands out by itself, and a companion whom the mask misses would be left behind.
-    constexpr float kSetOff = 1.5f;
     cv::Mat inside(images.mask.size(), CV_8UC1);
     minFilter(images.pool, images.mask, inside, Window::Square3);
     inside.setTo(0, partsWithFaces(images.mask, faces) == 0);
-    const bool shallow = depths.levels <= kSetOff;
+    // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
+    // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
+    const bool shallow = depths.levels <= 1;
     const float onePixel = 255.0f / static_cast<float>(range);
-    const int32_t nearer = static_cast<int32_t>(-onePixel * kSetOff);
+    const int32_t nearer = static_cast<int32_t>(-onePixel * 1.5f);
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
     forRows(images.pool, inside.rows, [&](int y) {
         const uint8_t *m = inside.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
