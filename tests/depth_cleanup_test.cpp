@@ -110,13 +110,20 @@ TEST(FaceCleanup, LearnsNothingFromAFaceWithoutDepth) {
 }
 
 TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {
-    Portrait p(60, 200);
-    const cv::Rect flower(20, 100, 60, 150), gap(45, 100, 6, 150);
-    p.images.disparity(flower).setTo(20);
-    p.images.mask(flower).setTo(255);  // taken for the subject, but for a gap
-    p.images.mask(gap).setTo(0);
-    ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
-    EXPECT_EQ(cv::countNonZero(p.images.disparity(flower) == 20), flower.area());
+    struct Case {
+        int depth;
+        bool keeps;
+    };
+    for (const Case& c : {Case{20, true}, {45, false}, {0, false}}) {  // a flower, an outstretched arm, unknown
+        Portrait p(60, 200);
+        const cv::Rect thing(20, 100, 60, 150), gap(45, 100, 6, 150);
+        p.images.disparity(thing).setTo(c.depth);
+        p.images.mask(thing).setTo(255);  // taken for the subject, but for a gap
+        p.images.mask(gap).setTo(0);
+        ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
+        const cv::Rect& part = c.keeps ? thing : gap;
+        EXPECT_EQ(cv::countNonZero(p.images.disparity(part) == c.depth), c.keeps ? part.area() : 0) << c.depth;
+    }
 }
 
 TEST(FaceCleanup, PullsNothingThatIsApartFromTheFaces) {

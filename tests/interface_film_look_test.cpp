@@ -194,6 +194,27 @@ TEST(FilmLook, APersonFarAwayIsSharpOnceTheFaceIsKnown) {
     }
 }
 
+// The same, on a walk, and the app's face detector misses the face for some frames.
+TEST(FilmLook, AFaceThatIsLostForAMomentChangesNothing) {
+    TestVideo video;
+    ASSERT_EQ(video.calibrate(), 0u);
+    int32_t upright = 1;
+    for (int i = 0; i < 20; ++i) {
+        SCOPED_TRACE(i);
+        const cv::Point way(8 * i - 100, 0);
+        Street seen = street(way);
+        seen.aux = seenFrom({}, seen.main);
+        FaceRect face = {kFace.left + way.x, kFace.top, kFace.right + way.x, kFace.bottom};
+        video.param.focusX = kFaceMiddle.x + way.x;
+        video.param.focusY = kFaceMiddle.y;
+        video.param.faces = &face;
+        video.param.faceValues = &upright;
+        video.param.faceCount = i < 8 || i >= 16;
+        const Detail left = film(video, seen, 1);
+        if (i >= 5) expectOnlyThePersonSharp(left, 0.9);
+    }
+}
+
 // Up some stairs, from left to right. Only every second frame has its second view.
 TEST(FilmLook, WhoWalksStaysSharpAndLeavesNoTrail) {
     TestVideo video;
@@ -214,6 +235,11 @@ TEST(FilmLook, WhoWalksStaysSharpAndLeavesNoTrail) {
 TEST(FilmLook, WhatTheViewerChoosesShowsAtOnce) {
     TestVideo video;  // with the person in focus
     ASSERT_EQ(video.calibrate(), 0u);
+    FaceRect face = kFace;
+    int32_t upright = 1;
+    video.param.faces = &face;
+    video.param.faceValues = &upright;
+    video.param.faceCount = 1;
     const Street seen = street();
     auto choose = [&](cv::Point focus, int level) {
         film(video, seen, 18);
@@ -226,6 +252,7 @@ TEST(FilmLook, WhatTheViewerChoosesShowsAtOnce) {
     const Detail near = choose(bush, 100);
     EXPECT_GT(near.bush, 0.9);
     EXPECT_LT(near.person, 0.4);
+    EXPECT_LT(near.background, 0.28);
     const Detail far = choose(houseAbove, 100);
     EXPECT_GT(far.background, 0.8);
     EXPECT_LT(far.bush, 0.4);

@@ -26,9 +26,9 @@ uint32_t report(uint32_t mode, int width, float far, float near, int faceHeight,
     if (focusOnTheWall) video.param.focusX = width / 6;
     FaceRect face = {width / 2, height / 2, width / 2 + 100, height / 2 + faceHeight};
     int32_t upright = 1;
-    video.param.faces = &face;
+    video.param.faces = faceHeight > 0 ? &face : nullptr;
     video.param.faceValues = &upright;
-    video.param.faceCount = faceHeight > 0;
+    video.param.faceCount = 1;  // without a list there is none all the same
     return video.film(20, main.desc, &aux.desc);
 }
 

@@ -354,10 +354,12 @@ TEST(KestrixJobFaces, LieWhereTheJobSeesThem) {
     ctx.faceCount = 2;
     ctx.faces[0] = {420, 100, 460, 140};  // beside the frame
     ctx.faces[1] = {120, 60, 160, 100};
+    kxDepthSetFocus(&ctx, 140, 80);
     kxPrepareJobFaces(&ctx);
     ASSERT_EQ(ctx.job.faceCount, 1);
     const FaceRect& face = ctx.job.faces[0];
     EXPECT_EQ(std::vector({face.left, face.top, face.right, face.bottom}), std::vector({104, 63, 141, 106}));
+    EXPECT_EQ(std::pair(ctx.job.focusX, ctx.job.focusY), std::pair(123, 84));
 }
 
 // Takes for the person what is much more red than green.
@@ -466,12 +468,25 @@ TEST_F(RedPerson, CountsOnlyWithAllFacesInView) {
     }
 }
 
+// What is beside the person may be held there: in the person's map it would be ground.
 TEST_F(RedPerson, CountsOnlyInFocus) {
-    for (const auto& [focusX, found] : {std::pair(150, true), {185, true}, {260, false}}) {
+    cv::Mat(kSize, kSize, CV_8UC3, frame.data())(cv::Rect(240, 60, 60, 140)) = cv::Scalar(0, 0, 255);  // another one
+    const FaceRect one = {130, 70, 170, 110}, other = {250, 70, 290, 110};
+    struct Case {
+        std::vector<FaceRect> faces;
+        int focusX;
+        bool found;
+    };
+    for (const Case& c : {Case{{one}, 150, true},
+                          {{one}, 175, true},
+                          {{one}, 185, false},
+                          {{one}, 270, false},
+                          {{one}, kSize, true},  // outside the frame: nothing is in focus
+                          {{one, other}, 270, true}}) {
         KxDepthContext ctx;
-        prepare(ctx, {{130, 70, 170, 110}}, 1);
-        kxDepthSetFocus(&ctx, focusX, 150);
-        EXPECT_EQ(!find(ctx).empty(), found) << "focus at " << focusX;
+        prepare(ctx, c.faces, 1);
+        kxDepthSetFocus(&ctx, c.focusX, 150);
+        EXPECT_EQ(!find(ctx).empty(), c.found) << c.faces.size() << " faces, focus at " << c.focusX;
     }
 }
 

@@ -188,11 +188,14 @@ TEST(TvResize, FollowsItsRules) {
     EXPECT_EQ(out.row(0)[0], plane.at(1, 1));
     EXPECT_EQ(out.row(3)[4], plane.at(9, 7));
 
-    // Odd sides are rounded up: the last column stands alone.
-    Plane odd(5, 5, 1, 130);
-    for (const int method : {INTER_LINEAR, INTER_AREA}) {
-        resize(over(odd), out, method, 0.5, 0.5);
-        EXPECT_EQ(largestDifference(copyOf(out, CV_8U), cv::Mat(3, 3, CV_8U, cv::Scalar(130))), 0);
+    // Odd sides are rounded up: the last column or row stands alone.
+    for (const Size size : {Size{5, 4}, {4, 5}}) {
+        Plane odd(size.width, size.height, 1, 130);
+        for (const int method : {INTER_LINEAR, INTER_AREA}) {
+            resize(over(odd), out, method, 0.5, 0.5);
+            const cv::Mat expected((size.height + 1) / 2, (size.width + 1) / 2, CV_8U, cv::Scalar(130));
+            EXPECT_EQ(largestDifference(copyOf(out, CV_8U), expected), 0);
+        }
     }
 
     // A single column stands for both neighbours.

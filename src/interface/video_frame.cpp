@@ -33,11 +33,7 @@ CameraImageInfo cameraSizes(const VideoContext& context) {
     return camera;
 }
 
-void setFaces(VideoContext& context, const VideoParam& param) {
-    const bool faces = param.faceCount >= 1 && param.faces && param.faceValues;
-    const KxFaceList list = {param.faces, param.faceValues, faces ? param.faceCount : 0};
-    bkvdSetFaces(context.engine.get(), &list);
-}
+bool hasFaces(const VideoParam& param) { return param.faceCount >= 1 && param.faces && param.faceValues; }
 
 // Depth starts afresh when the app begins to ask for it, after a second, and every two seconds: only then does it look
 // for what has come nearer than all before. While it's frozen, also now and then.
@@ -83,7 +79,7 @@ int focusDistance(const VideoContext& context, const ImageDesc* main, const Imag
 uint32_t classify(const VideoContext& context, uint32_t status, int distance, const VideoParam& param) {
     if (context.initMode == 0) {
         double area = 0;  // of absurd rectangles it would overflow an integer
-        if (param.faceCount >= 1 && param.faces) {
+        if (hasFaces(param)) {
             const FaceRect& f = param.faces[0];
             area = (double(f.bottom) - f.top) * (double(f.right) - f.left);
         }
@@ -91,7 +87,7 @@ uint32_t classify(const VideoContext& context, uint32_t status, int distance, co
         return tooFar ? uint32_t(QVX_VIDEO_TOO_FAR) : status;
     }
     if (context.distanceParam < kSmallestDistanceParam) return QVX_VIDEO_NO_DISTANCE;
-    if (isDepthWarning(status)) return param.faceCount <= 0 ? uint32_t(QVX_VIDEO_NO_FACE) : uint32_t(QVX_OK);
+    if (isDepthWarning(status)) return hasFaces(param) ? uint32_t(QVX_OK) : uint32_t(QVX_VIDEO_NO_FACE);
     return distance >= kFarForPeople ? uint32_t(QVX_VIDEO_TOO_FAR) : status;
 }
 
@@ -120,7 +116,8 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
                               {aux->width, aux->height});
             fitFocusDistance(*handle, *main);
         }
-        setFaces(*handle, *param);
+        const KxFaceList faces = {param->faces, param->faceValues, hasFaces(*param) ? param->faceCount : 0};
+        bkvdSetFaces(handle->engine.get(), &faces);
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;
         VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};

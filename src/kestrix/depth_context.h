@@ -120,7 +120,7 @@ struct KxDepthContext : KxRectification {
     FaceRect faces[kKxMaxFaces] = {};
     int32_t faceValues[kKxMaxFaces] = {};
     int32_t faceCount = -1;
-    int32_t focusX = -1, focusY = -1;  // main-frame pixels; below 0: not known
+    int32_t focusX = -1, focusY = -1;  // main-frame pixels; outside: none
 
     // ---- Output ----
     ImageDesc disparityImage = {};  // gray, work size

@@ -10,6 +10,7 @@
 #include "platform/box_mean.h"
 #include "platform/film_frame.h"
 #include "platform/image_desc.h"
+#include "platform/numeric.h"
 #include "platform/status.h"
 #include "video/blur_map.h"
 #include "video/depth_job.h"
@@ -136,8 +137,7 @@ void startJob(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux, 
     engine->back.subjectPath = engine->subjectPath;
     const KxFaceList faces = {engine->faces, engine->faceValues, engine->faceCount};
     kxDepthSetFaces(engine->estimator.get(), &faces);
-    // Without a focus nothing is blurred: the last one will come back, or another.
-    if (frame.focusX >= 0 && frame.focusY >= 0) kxDepthSetFocus(engine->estimator.get(), frame.focusX, frame.focusY);
+    kxDepthSetFocus(engine->estimator.get(), frame.focusX, frame.focusY);
     engine->framesSinceJob = 0;
     engine->jobDone.store(false, std::memory_order_relaxed);
     engine->jobId = parallelEnginePostTask(engine->jobPool.get(), bkvdDepthTask, engine);
@@ -165,6 +165,14 @@ bool hasChosen(int width, const VideoFrameParams& frame, VideoFrameParams* seen)
     return true;
 }
 
+void moveFaces(VideoEngine* engine, cv::Point2f step) {
+    const auto move = [](int32_t* at, float way) { *at = saturateToInt<int32_t>(double(*at) + cvRound(way)); };
+    for (FaceRect& face : engine->faces) {
+        move(&face.left, step.x), move(&face.right, step.x);
+        move(&face.top, step.y), move(&face.bottom, step.y);
+    }
+}
+
 // Trackers move the focus point with the subject, bit by bit, and tremble: only what goes beyond that is followed. A
 // point that jumps was chosen anew.
 void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame) {
@@ -179,6 +187,7 @@ void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame
     const cv::Point2f step(beyond(away.x), beyond(away.y));
     engine->subjectPath += step;
     engine->lastFocus += step;
+    if (engine->framesWithoutFaces > 0) moveFaces(engine, step);
 }
 
 // An image as it would be had all gone with the subject since it was made. What comes from outside repeats the border.

@@ -77,6 +77,7 @@ struct VideoEngine {
     FaceRect faces[16] = {};
     int32_t faceValues[16] = {};
     int32_t faceCount = 0;
+    int framesWithoutFaces = 0;  // in a row: until they are many, the last ones go on with the subject
 
     // ---- Made when the first frame pair of a size arrives ----
     struct EstimatorDeleter {

@@ -121,17 +121,13 @@ bool markPeople(const cv::Mat& sure, const std::vector<cv::Rect>& faces, cv::Mat
     return all;
 }
 
-// Whether a block lies on those whose faces these are, or within half a face of them.
+// Whether a block lies on one of those whose faces these are.
 bool isOnPeople(const cv::Mat& blocks, const std::vector<cv::Rect>& faces, cv::Point block) {
-    constexpr uint8_t kNamed = 1;
-    cv::Mat people = blocks.clone();
-    for (const cv::Rect& face : faces) {
-        const cv::Point middle = (face.tl() + face.br()) / 2;
-        imgFloodFill(people.data, people.cols, people.rows, people.cols, middle.x, middle.y, kNamed, nullptr, 8);
-    }
-    const cv::Point half = (faces[0].br() - faces[0].tl()) / 2;
-    const cv::Rect around = cv::Rect({}, people.size()) & cv::Rect(block - half, block + half + cv::Point(1, 1));
-    return !around.empty() && cv::countNonZero(people(around) == kNamed) > 0;
+    constexpr uint8_t kInFocus = 1;
+    cv::Mat body = blocks.clone();
+    imgFloodFill(body.data, body.cols, body.rows, body.cols, block.x, block.y, kInFocus, nullptr, 8);
+    return std::any_of(faces.begin(), faces.end(),
+                       [&](const cv::Rect& face) { return body.at<uint8_t>((face.tl() + face.br()) / 2) == kInFocus; });
 }
 
 }  // namespace
@@ -149,7 +145,8 @@ void kxPrepareJobFaces(KxDepthContext* ctx) {
         job.faceValues[job.faceCount] = ctx->faceValues[i];
         job.faces[job.faceCount++] = {face.x, face.y, face.br().x, face.br().y};
     }
-    if (ctx->focusX < 0 || ctx->focusY < 0) return;
+    // Without a focus nothing is blurred: the last one will come back, or another.
+    if (!cv::Rect(0, 0, ctx->mainWidth, ctx->mainHeight).contains({ctx->focusX, ctx->focusY})) return;
     const cv::Point focus = inJob(*ctx, inWork(*ctx, ctx->focusX, ctx->focusY));
     job.focusX = focus.x, job.focusY = focus.y;
 }
