@@ -36,7 +36,7 @@ uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree) {
 
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list) {
     if (!engine || !list) return QVX_BAD_ARGUMENT;
-    constexpr int kLost = 15;  // detectors miss small faces now and then, for some frames
+    constexpr int kLost = 15;  // frames
     engine->framesWithoutFaces = list->faceCount > 0 ? 0 : std::min(engine->framesWithoutFaces + 1, kLost);
     if (engine->framesWithoutFaces > 0 && engine->framesWithoutFaces < kLost) return QVX_OK;
     engine->faceCount = std::min(list->faceCount, 16);

@@ -77,7 +77,7 @@ struct VideoEngine {
     FaceRect faces[16] = {};
     int32_t faceValues[16] = {};
     int32_t faceCount = 0;
-    int framesWithoutFaces = 0;  // in a row: until they are many, the last ones go on with the subject
+    int framesWithoutFaces = 0;  // in a row
 
     // ---- Made when the first frame pair of a size arrives ----
     struct EstimatorDeleter {
@@ -128,6 +128,7 @@ struct VideoEngine {
 // QVX_NO_MEMORY also when threads run out.
 uint32_t bkvdEngineCreate(std::unique_ptr<VideoEngine>* out);
 uint32_t bkvdSetImageDegree(VideoEngine* engine, int32_t degree);
+// Detectors miss small faces now and then: the last ones go on with the subject until none came for half a second.
 uint32_t bkvdSetFaces(VideoEngine* engine, const KxFaceList* list);
 uint32_t bkvdGetDefaultParam(VideoFrameParams* params);
 
