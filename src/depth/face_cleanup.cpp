@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 #include <vector>
 
 #include "depth/face_region.h"
@@ -199,8 +200,8 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     });
 }
 
-// 255 where the mask hangs together with a face. The network may have taken other things for somebody, too.
-cv::Mat partsWithFaces(const cv::Mat& mask, const BoxList& faces) {
+// 255 where the mask doesn't hang together with a face. The network may have taken other things for somebody, too.
+cv::Mat apartFromFaces(const cv::Mat& mask, const BoxList& faces) {
     constexpr uint8_t kFound = 128;
     cv::Mat parts = mask > 31;
     for (int32_t i = 0; i < faces.count; ++i) {
@@ -210,16 +211,17 @@ cv::Mat partsWithFaces(const cv::Mat& mask, const BoxList& faces) {
         if (box.empty()) continue;
         parts(box) = 255;
         const cv::Point middle = (box.tl() + box.br()) / 2;
-        imgFloodFill(parts.data, parts.cols, parts.rows, parts.cols, middle.x, middle.y, kFound, nullptr, 8);
+        if (imgFloodFill(parts.data, parts.cols, parts.rows, parts.cols, middle.x, middle.y, kFound, nullptr, 8))
+            throw std::bad_alloc();
     }
-    return parts == kFound;
+    return parts != kFound;
 }
 
 // Pulls the inside of the mask to the depth of the face.
 void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& depths, int32_t range) {
     cv::Mat inside(images.mask.size(), CV_8UC1);
     minFilter(images.pool, images.mask, inside, Window::Square3);
-    inside.setTo(0, partsWithFaces(images.mask, faces) == 0);
+    inside.setTo(0, apartFromFaces(images.mask, faces));
     // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
     // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
     const bool shallow = depths.levels <= 1;
