@@ -343,7 +343,8 @@ QVX_API uint32_t QVX_BKVD_SetCameraImageInfo(VideoContext* handle, const CameraI
 QVX_API uint32_t QVX_BKVD_SetCaliData(VideoContext* handle, const CaliData* data);
 QVX_API uint32_t QVX_BKVD_SetDistortionCoef(VideoContext* handle, const float* mainCoef, const float* auxCoef);
 /* By how many degrees to turn the frames clockwise, as you hand them in, until the two cameras lie side by
- * side, as in DisparityParam. The opposite angle exchanges near and far. */
+ * side, as in DisparityParam. The opposite angle exchanges near and far; the other two are answered with
+ * QVX_NOT_READY, and frames come back as they were. */
 QVX_API uint32_t QVX_BKVD_SetImageDegree(VideoContext* handle, uint32_t degree);
 
 /* Handles of a mode other than 0 need a value of 30 or more; below it QVX_BKVD_Process asks for one. */

@@ -108,7 +108,7 @@ TEST(DepthPipeline, TurnsVerticalCamerasToo) {
 // so far away that the views match.
 TEST(DepthPipeline, BringsTheCamerasSideBySideOrRefuses) {
     const scene::Capture capture = scene::render(scene::wallAndSquare(1008, 756, 10, 60));
-    const Pair distant(scene::wallAndSquare(1008, 756, 0, 1));
+    const Pair distant(scene::wallAndSquare(1008, 756, 0, 1)), upright(scene::wallAndSquare(756, 1008, 0, 1));
     for (double skew : {0.0, 10.0, -20.0}) {  // clockwise
         SCOPED_TRACE(skew);
         cv::Mat views[] = {capture.main.clone(), capture.aux.clone()};
@@ -125,6 +125,7 @@ TEST(DepthPipeline, BringsTheCamerasSideBySideOrRefuses) {
         const int difference = camera.depthAt(0.1f, 0.5f) - camera.depthAt(0.5f, 0.5f);
         EXPECT_NEAR(difference, 25 * 255 / camera.engine->capture.disparityRange, 5);
         for (int wrong : {90, 270}) EXPECT_EQ(camera.take(distant.main, distant.aux, wrong), unsigned(QVX_NOT_READY));
+        for (int wrong : {0, 180}) EXPECT_EQ(camera.take(upright.main, upright.aux, wrong), unsigned(QVX_NOT_READY));
     }
 }
 

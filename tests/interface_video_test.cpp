@@ -143,6 +143,13 @@ TEST(VideoReport, TellsOfAFingerOnTheSecondLens) {
     EXPECT_EQ(video.film(20, video.main().desc, &video.aux().desc), 0u);
 }
 
+TEST(VideoReport, TellsOfADegreeThatDoesntFitTheCameras) {
+    TestVideo video;
+    ASSERT_EQ(video.calibrate() | QVX_BKVD_SetImageDegree(video.handle, 90), 0u);
+    EXPECT_EQ(video.film(20, video.main().desc, &video.aux().desc), uint32_t(QVX_NOT_READY));
+    EXPECT_TRUE(copied(video.main().desc, video.result.desc));
+}
+
 // Where the sensors lie and the app turns their pictures upright, things move down the columns from view to view.
 TEST(VideoReport, UprightFramesAreAsFarAwayAsLevelOnes) {
     constexpr int kWidth = 640, kHeight = 480;

@@ -61,7 +61,9 @@ CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t ori
     int quarters = 0;  // clockwise, by which the app has turned its pictures
     if (std::abs(aux.y) > std::abs(aux.x))
         quarters = sameShape > 0 ? 0 : aux.y < 0 ? 1 : 3;
-    else if (aux.x < 0 && sameShape >= 0)
+    else if (sameShape < 0)
+        quarters = 1;  // or 3: the orientation is wrong, and leaves the cameras one above the other
+    else if (aux.x < 0)
         quarters = 2;
     CaliRecord out = record;
     while (quarters-- > 0) out = turnedByAQuarter(out);

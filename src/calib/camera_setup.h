@@ -22,7 +22,8 @@ void caliSetDistortion(CameraSetup* camera, const float* main, const float* aux)
 cv::Point2d caliAuxPlace(const CaliRecord& record, int32_t orientation);
 // The calibration is for pictures as the sensors make them. The orientation brings the auxiliary camera to the right:
 // when it wouldn't do so with the sensors' pictures, and main pictures of this size may be turned ones, the app has
-// turned its pictures by one to three quarters. This is the calibration of such.
+// turned its pictures by one to three quarters. This is the calibration of such. Pictures that stand where the sensors'
+// lie were turned in any case: where the orientation doesn't fit that, the cameras stay one above the other.
 CaliRecord caliTurnedRecord(const CaliRecord& record, cv::Size main, int32_t orientation);
 // Tells how the calibration, which is for the cameras' full images, applies to pictures of these sizes. Ones of another
 // shape were cut out of the middle. Without the full sizes the calibration applies as it is.

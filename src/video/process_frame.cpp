@@ -61,6 +61,8 @@ void forgetScene(VideoEngine* engine) {
 uint32_t makeEstimator(VideoEngine* engine, const ImageDesc* main, const ImageDesc* aux) {
     const CameraSetup& camera = engine->camera;
     const CaliRecord record = caliTurnedRecord(camera.caliRecord, {main->width, main->height}, engine->imageDegree);
+    const cv::Point2d second = caliAuxPlace(record, engine->imageDegree);
+    if (std::abs(second.y) > std::abs(second.x)) return QVX_NOT_READY;  // the degree leaves it above or below
     engine->estimator.reset(kxDepthCreate(nullptr, main->width, main->height, aux->width, aux->height, 0,
                                           camera.calibrated ? &record : nullptr));
     KxDepthContext* estimator = engine->estimator.get();
