@@ -187,8 +187,10 @@ bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth,
     }
     if (!markPeople(sure, faces, &answer, &people)) return false;
     if (job.focusX < 0) return true;
+    // A rim that is no whole block belongs to the last one.
+    const cv::Point focus(std::min(job.focusX / width, gridWidth - 1), std::min(job.focusY / height, gridHeight - 1));
     // How far away something else is that is in focus, only the views tell.
-    return isOnPeople(answer, faces, {job.focusX / width, job.focusY / height});
+    return isOnPeople(answer, faces, focus);
 }
 
 bool kxFaceHasGone(const KxDepthContext& ctx, float* dx, float* dy) {
