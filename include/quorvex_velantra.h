@@ -229,7 +229,7 @@ QVX_API uint32_t QVX_BKIM_SetDistortionCoef(StillContext* handle, const float* m
  *   QVX_BKIM_GetGDepthData and QVX_BKIM_GetAlphaMatte hand the mask out (255 is the person),
  *   QVX_BKIM_Process lights the people of that mask, QVX_BKIM_GProcess those of the mask handed in, so
  *   fetch it anew after each capture; NV21 and NV12 only, result may be larger,
- *   QVX_BKIM_GetDisparityDataSize and QVX_BKIM_GetDisparityData answer QVX_OK and write nothing.
+ *   QVX_BKIM_GetDisparityDataSize tells a size of 0, and QVX_BKIM_GetDisparityData writes nothing.
  * The second picture only counts where nobody is found; without one, hand in the main picture as both.
  * Other captures get a map, and renders put what is in focus on black. */
 QVX_API uint32_t QVX_BKIM_SetRefocusEffectMode(StillContext* handle, uint32_t mode);

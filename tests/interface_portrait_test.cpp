@@ -55,7 +55,7 @@ protected:
     // Whether the capture has a mask and no map.
     bool hasMask() {
         uint32_t size = 7;
-        return QVX_BKIM_GetDisparityDataSize(camera, &size) == 0 && size == 7;
+        return QVX_BKIM_GetDisparityDataSize(camera, &size) == 0 && size == 0;
     }
     uint32_t render(const ImageDesc& source, const ImageDesc* result) {
         DepthImage depth = {};

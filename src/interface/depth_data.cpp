@@ -18,7 +18,10 @@ uint32_t packableSize(const StillContext& context, uint32_t* raw) {
 
 uint32_t QVX_BKIM_GetDisparityDataSize(StillContext* handle, uint32_t* size) {
     if (!handle || !size) return QVX_BAD_ARGUMENT;
-    if (handle->maskReady) return QVX_OK;
+    if (handle->maskReady) {
+        *size = 0;
+        return QVX_OK;
+    }
     uint32_t raw;
     const uint32_t status = packableSize(*handle, &raw);
     if (status != QVX_OK) return status;
