@@ -194,7 +194,7 @@ TEST(FilmLook, APersonFarAwayIsSharpOnceTheFaceIsKnown) {
     }
 }
 
-// The same, on a walk, and the app's face detector misses the face for some frames.
+// The same, on a walk. The app's face detector misses the face for some frames, and each depth job takes eight.
 TEST(FilmLook, AFaceThatIsLostForAMomentChangesNothing) {
     TestVideo video;
     ASSERT_EQ(video.calibrate(), 0u);
@@ -211,6 +211,7 @@ TEST(FilmLook, AFaceThatIsLostForAMomentChangesNothing) {
         video.param.faceValues = &upright;
         video.param.faceCount = i < 8 || i >= 16;
         const Detail left = film(video, seen, 1);
+        video.handle->engine->estimator->jobFinished = i % 8 == 0;
         if (i >= 5) expectOnlyThePersonSharp(left, 0.9);
     }
 }

@@ -295,6 +295,7 @@ TEST_F(TwoPlanes, AreMatchedWhenTheNetworkFails) {
     ASSERT_EQ(ctx.job.faceCount, 1);
     run();
     expectBothDepths();
+    EXPECT_EQ(ctx.job.faceCount, 0) << "the map of all would go with the face";
 }
 
 // Ranges far beyond small views; a sanitizer sees what is read from outside.
