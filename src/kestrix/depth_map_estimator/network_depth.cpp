@@ -1,4 +1,4 @@
-// What a job takes along of faces and frame, and what the network makes of it.
+// What a job takes along of faces and focus, and what the network makes of it.
 #include "kestrix/depth_map_estimator/network_depth.h"
 
 #include <algorithm>
