@@ -12,12 +12,14 @@
  *     QVX_BKIM_SetRefocusEffectMode(camera, QVX_EFFECT_REFOCUS);
  *     QVX_BKIM_GetDefaultParam(&param);
  *     QVX_BKIM_CalcDisparityData(camera, &main, &aux, &param);
- *     QVX_BKIM_GetGDepthData(camera, &depth);            keep it, or render now
+ *     QVX_BKIM_GetDisparityDataSize(camera, &size);      to refocus later,
+ *     block = malloc(size);                              store this block with the photograph
+ *     QVX_BKIM_GetDisparityData(camera, block);
+ *     QVX_BKIM_GetGDepthData(camera, &depth);            to render now
  *     QVX_BKIM_GProcess(camera, &depth, &main, &render, &result);
  *     QVX_BKIM_Uninit(&camera);
  *
- * A gallery refocuses later, from the block of QVX_BKIM_GetDisparityData that the camera app
- * stored with the photograph:
+ * A gallery refocuses later, from the block that the camera app stored:
  *
  *     QVX_BKIM_Init(&gallery, QVX_RENDER_ONLY);
  *     QVX_BKIM_SetCaliData(gallery, &calibration);       any good data: renders don't depend on it
@@ -255,8 +257,9 @@ QVX_API uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth)
  * holds; a QVX_RENDER_ONLY handle reads the data of its first render, and keeps it until
  * QVX_BKIM_Reset: call that before the next photograph. Source: the whole photograph, turned as
  * it was at the capture, at any size. Source and result: NV21, NV12, BGR24 or RGB24, of one size
- * and with memory of your own. When a render fails after its argument checks, result is an
- * unchanged copy of source. */
+ * and with memory of your own; they may be the same image. When a render fails after its argument
+ * checks, result is an unchanged copy of source; where they are the same, memory that runs out may
+ * leave it half rendered. */
 QVX_API uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uint32_t size, const ImageDesc* source,
                                   const RenderParam* param, ImageDesc* result);
 QVX_API uint32_t QVX_BKIM_GProcess(StillContext* handle, const DepthImage* depth, const ImageDesc* source,

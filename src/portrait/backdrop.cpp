@@ -9,12 +9,12 @@ uint8_t* row(const ImageDesc& image, int y, int plane = 0) {
     return image.plane[plane] + int64_t(y) * image.pitch[plane];
 }
 
-void darkenLuma(const uint8_t* from, const uint8_t* share, int width, uint8_t* __restrict to) {
+void darkenLuma(const uint8_t* from, const uint8_t* share, int width, uint8_t* to) {
     for (int x = 0; x < width; ++x) to[x] = uint8_t(uint16_t(from[x] * share[x]) >> 8);
 }
 
 // Each pair by the share of its first pixel.
-void darkenChroma(const uint8_t* from, const uint8_t* share, int pairs, uint8_t* __restrict to) {
+void darkenChroma(const uint8_t* from, const uint8_t* share, int pairs, uint8_t* to) {
     for (int i = 0; i < pairs; ++i) {
         const uint16_t a = share[2 * i], gray = uint16_t(128 * (255 - a));
         to[2 * i] = uint8_t(uint16_t(from[2 * i] * a + gray) >> 8);
