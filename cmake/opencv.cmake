@@ -1,6 +1,11 @@
-# OpenCV's modules as targets opencv_<module>. Debian packs each module by itself, and the package with the
-# config file drags in all of them: look for the headers and the libraries directly.
-find_path(OPENCV_INCLUDE opencv2/core.hpp PATH_SUFFIXES opencv4 REQUIRED)
+# OpenCV's modules as targets opencv_<module>. Its own config file makes them where OpenCV_DIR names the folder of one,
+# as for phones. Debian packs each module by itself, and the package with that file drags in all of them: there, look
+# for the headers and the libraries directly.
+if(OpenCV_DIR)
+  find_package(OpenCV REQUIRED)
+else()
+  find_path(OPENCV_INCLUDE opencv2/core.hpp PATH_SUFFIXES opencv4 REQUIRED)
+endif()
 
 function(qvx_find_opencv)
   foreach(module ${ARGN})
