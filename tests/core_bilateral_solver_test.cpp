@@ -112,8 +112,7 @@ TEST(BilateralSolver, SolvesTheSmoothedProblem) {
 
     cv::Mat fromBytes = target.clone(), fromInts = target.clone(), again = target.clone();
     bilateralSolve(&solver, pool.get(), weak, &fromBytes, {500, 1e-6f});
-    for (int i = 0; i < rows * cols; ++i)
-        ASSERT_NEAR(fromBytes.data[i] + 0.5, x[grid.pixelVertex[i]], 0.52) << i;  // truncated
+    for (int i = 0; i < rows * cols; ++i) ASSERT_NEAR(fromBytes.data[i], x[grid.pixelVertex[i]], 0.52) << i;
 
     // The same for any form of the confidences, any number of threads, and once more.
     bilateralSolve(&solver, nullptr, strong, &fromInts, {500, 1e-6f});
@@ -122,9 +121,9 @@ TEST(BilateralSolver, SolvesTheSmoothedProblem) {
     EXPECT_EQ(cv::norm(fromBytes, again, cv::NORM_INF), 0);
 }
 
-TEST(BilateralSolver, TruncatesAndStaysWithinAByte) {
+TEST(BilateralSolver, RoundsAndStaysWithinAByte) {
     // One vertex, whose equation (1000 + extra) * x = 1000 * 200 is bent to have the wanted solution.
-    for (auto [wanted, stored] : {std::pair(-5.4, 0), std::pair(-0.4, 0), std::pair(37.9, 37), std::pair(255.9, 255),
+    for (auto [wanted, stored] : {std::pair(-5.4, 0), std::pair(-0.4, 0), std::pair(37.4, 37), std::pair(37.9, 38),
                                   std::pair(256.9, 255), std::pair(1e5, 255)}) {
         BilateralSolver solver;
         buildBilateralGrid(&solver.grid, nullptr, 1, 1, 2, [](int32_t, uint32_t* bins) { *bins = 0; });

@@ -14,7 +14,7 @@ TEST(Refinement, WeighsDataAgainstSmoothness) {
     struct Case {
         int leftTrust, rightTrust, left, right;
     };
-    for (const Case& c : {Case{16384, 16384, 108, 131}, Case{4096, 4096, 116, 123}, Case{16384, 1, 40, 40}}) {
+    for (const Case& c : {Case{16384, 16384, 108, 132}, Case{4096, 4096, 117, 123}, Case{16384, 1, 40, 40}}) {
         cv::Mat disparity(luma.size(), CV_8UC1, cv::Scalar(200)),
             confidence(luma.size(), CV_32SC1, cv::Scalar(c.rightTrust));
         disparity.colRange(0, 24).setTo(40);

@@ -100,7 +100,7 @@ TEST(DepthSensorRoad, LeadsThroughThePipeline) {
             }
         ASSERT_EQ(camera.take(pair.main, pair.aux, orientation), 0u);
         const int wall = camera.depthAt(0.1f, 0.5f), expected = 12 * 255 / camera.engine->capture.disparityRange;
-        const cv::Mat off = cv::abs(camera.map()(inside) - (orientation ? wall + expected : wall - expected)) > 8;
+        const cv::Mat off = cv::abs(camera.map()(inside) - (orientation ? wall + expected : wall - expected)) > 9;
         EXPECT_LT(cv::countNonZero(off), inside.area() / 20) << orientation;
     }
 }

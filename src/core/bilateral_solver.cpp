@@ -196,9 +196,9 @@ void bilateralSolve(BilateralSolver* solver, ParallelEngine* pool, const cv::Mat
     }
     Team::run(pool, [&](Team& team) { system.conjugateGradient(team, stop); });
 
-    // Truncated, and kept within a byte: an iteration that ends at its cap can overshoot.
+    // Rounded, and kept within a byte: an iteration that ends at its cap can overshoot.
     std::vector<uint8_t> level(grid.vertexCount);
-    for (int32_t v = 0; v < grid.vertexCount; ++v) level[v] = clampToByte(saturateToInt<int32_t>(system.x[v]));
+    for (int32_t v = 0; v < grid.vertexCount; ++v) level[v] = clampToByte(saturateToInt<int32_t>(system.x[v] + 0.5f));
     runBands(pool, freeBands(pool, grid.rows), grid.rows, 1, [&](int, int32_t first, int32_t end) {
         for (int32_t y = first; y < end; ++y) {
             const int32_t* vertex = grid.pixelVertex.data() + size_t(y) * grid.cols;
