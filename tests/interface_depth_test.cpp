@@ -134,6 +134,20 @@ TEST(Depth, SeparatesAPersonFromABareWall) {
     }
 }
 
+// From left to right its disparity falls by two pixels: a map of whole ones would show steps, each as a hard border
+// between sharp and blurred.
+TEST(Depth, AWallThatRunsAwayHasNoSteps) {
+    scene::Scene s;
+    s.noise = 2;
+    for (int x = -20; x < kWidth + 20; x += 4)  // strips of one texture, each a little behind the one before
+        s.shapes.push_back(
+            {Shape::Rectangle, x - 2.0f, -5, 6, kHeight + 10, 8.5f - 2.0f * x / kWidth, {120, 130, 140}, 40, 1});
+    const scene::Capture capture = scene::render(s);
+    cv::Mat map;
+    ASSERT_EQ(takeDepth(capture, defaults(), &map), 0u);
+    EXPECT_LT(wrongShare(map, capture.disparity, {40, 240}, {600, 240}, 0.25), 0.02);
+}
+
 // Curved lenses, and a second camera that takes smaller and darker pictures.
 TEST(Depth, BringsTwoRealCamerasTogether) {
     scene::Scene s;

@@ -2,6 +2,8 @@
 // photographs take.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "stereo/photo_costs.h"
 #include "stereo/photo_scanlines.h"
 #include "stereo/regions.h"
@@ -138,6 +140,21 @@ DisparityPlanes plainSelection(const Scene& s, const Costs& sums) {
     return out;
 }
 
+// The winners, moved towards the cheaper of their neighbours.
+void plainRefinement(const Scene& s, const Costs& costs, cv::Mat_<int16_t>* winners) {
+    const int D = s.range.D;
+    for (int y = 0; D > 1 && y < s.rows; ++y)
+        for (int x = 0; x < s.cols; ++x) {
+            int16_t& winner = (*winners)(y, x);
+            const int *c = &costs[s.cell(y, x)], best = s.range.dmax() - winner / 16;
+            const int before = c[best ? best - 1 : 1], after = c[best < D - 1 ? best + 1 : D - 2];
+            const int rise = std::max(before, after) - c[best];
+            if (rise <= 0) continue;
+            const double shift = std::clamp(std::trunc(128.0 * (after - before) / rise), -128.0, 128.0);
+            winner = static_cast<int16_t>(winner + std::floor((shift + 15) / 16));
+        }
+}
+
 bool same(const cv::Mat& a, const cv::Mat& b) { return cv::countNonZero(a != b) == 0; }
 
 TEST(StereoAggregation, EqualsTheDefinition) {
@@ -156,7 +173,8 @@ TEST(StereoAggregation, EqualsTheDefinition) {
         Costs sums(costs.size());
         for (const auto& direction : {cv::Point(1, 0), cv::Point(-1, 0), cv::Point(0, 1), cv::Point(0, -1)})
             plainPaths(s, means, direction.y, direction.x, &sums);
-        const DisparityPlanes expected = plainSelection(s, sums);
+        DisparityPlanes expected = plainSelection(s, sums);
+        plainRefinement(s, means, &expected.raw);
 
         for (ParallelEngine* engine : {static_cast<ParallelEngine*>(nullptr), pool.get()}) {
             DisparityPlanes out(c.rows, c.cols);
@@ -173,6 +191,7 @@ TEST(StereoAggregation, EqualsTheDefinition) {
             const Buffer<int16_t> aggregated = stereoScanlineSums(engine, volume, s.gray, c.D, {4, 12});
             EXPECT_TRUE(std::equal(sums.begin(), sums.end(), aggregated.begin()));
             stereoSelectAggregated(engine, aggregated, s.grid, s.range, 255, &out);
+            stereoRefineWinners(engine, volume, s.range, &out);
             check("plain chain");
 
             const stripes::Volume photo = stereoPhotoCosts(engine, s.features, s.arms, s.range);

@@ -5,9 +5,9 @@
 
 namespace {
 
-// How many cells of a part hold `value`.
+// How many cells of a part lie no more than half a disparity from `value`.
 double share(const cv::Mat& map, const cv::Mat& where, int value) {
-    return double(cv::countNonZero((map == value) & where)) / cv::countNonZero(where);
+    return double(cv::countNonZero((cv::abs(map - value) <= 8) & where)) / cv::countNonZero(where);
 }
 cv::Mat part(const cv::Mat& like, const cv::Rect& r) {
     cv::Mat mask(like.size(), CV_8UC1, cv::Scalar(0));

@@ -37,7 +37,8 @@ TEST(StereoStage, WritesDisparitiesAsBytes) {
     EXPECT_EQ(s.args.numDisparitiesOut, 64);
     EXPECT_EQ(s.params.minDisparity, -15);
     const cv::Rect inside(20, 0, 130, 97);  // the odd last row belongs to the last grid row
-    for (const cv::Mat& map : {s.args.dispMap, s.args.rawDispMap}) EXPECT_EQ(cv::countNonZero(map(inside) != 159), 0);
+    for (const cv::Mat& map : {s.args.dispMap, s.args.rawDispMap})
+        EXPECT_LE(cv::norm(map(inside), cv::Mat(inside.size(), CV_8UC1, cv::Scalar(159)), cv::NORM_INF), 2);
 }
 
 TEST(StereoStage, ChoosesTheRangeFromTheBounds) {

@@ -19,7 +19,10 @@ uint32_t stereoRunLevel3(const LevelRun& run) {
         const Buffer<int16_t> sums = stereoScanlineSums(run.pool, costs, views.image.gray, run.range.D, prices);
         const int worst = mode.maxCost + mode.jump < 64 ? 255 : 32767;
         stereoSelectAggregated(run.pool, sums, r.grid, run.range, worst, &r.disparity);
+        stereoRefineWinners(run.pool, costs, run.range, &r.disparity);
     }
     stereoCleanDisparity(run, views.arms);
+    // Whole ones until now: the clean-up would part a surface whose depth is nearly even.
+    r.disparity.raw.copyTo(r.disparity.checked, r.disparity.checked >= 16 * run.range.dmin);
     return QVX_OK;
 }

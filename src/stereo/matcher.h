@@ -10,8 +10,8 @@
 //   regions          near cells that their regions outvote; speckles: small islands
 //   match_checks     disparities that the self-calibration's matches rule out; stereo_stage writes the maps
 // All other levels and cost modes take the plain chain: stereoCostVolume, stereoCrossAggregate, stereoScanlineSums,
-// stereoSelectAggregated. It defines the result: a test holds the photo_ files to its bytes. A new cost begins there,
-// as another mode in features.
+// stereoSelectAggregated and, in level 3, stereoRefineWinners. It defines the result: a test holds the photo_ files to
+// its bytes. A new cost begins there, as another mode in features.
 #pragma once
 
 #include <cstdint>

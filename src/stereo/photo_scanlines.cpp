@@ -296,6 +296,12 @@ private:
             s.right[x] = seen ? static_cast<int16_t>(16 * (dmax - s.rightEntry[column])) : noMatch;
         }
         stereoMarkLeftRightRow(raw, s.right.data(), checked, grid_, range_, grid_.columnStep);
+        const uint8_t* costs = costs_.row(y);
+        for (int x = 0; x < cols_; ++x) {
+            const uint8_t* cell = costs + costs_.column(x);
+            auto cost = [&](unsigned entry) { return int(cell[entry % N * kNextVector + entry / N]); };
+            raw[x] = stereoDisparityBetween(cost, s.entry[x], range_);
+        }
     }
 
     ParallelEngine* pool_;

@@ -5,8 +5,8 @@
 #include "stereo/scanlines.h"
 #include "stereo/stripes.h"
 
-// The same planes as stereoScanlineSums followed by stereoSelectAggregated, for costs up to 24 and prices up to 12 on
-// a grid that holds every column.
+// The same planes as stereoScanlineSums, stereoSelectAggregated and stereoRefineWinners in turn, for costs up to 24 and
+// prices up to 12 on a grid that holds every column.
 void stereoScanline4(ParallelEngine* pool, const stripes::Volume& costs, const cv::Mat_<uint8_t>& gray,
                      const StereoGrid& grid, const DisparityRange& range, const ScanlinePrices& prices,
                      DisparityPlanes* out);

@@ -77,3 +77,13 @@ void stereoSelectAggregated(ParallelEngine* pool, const Buffer<int16_t>& sums, c
         }
     });
 }
+
+void stereoRefineWinners(ParallelEngine* pool, const Buffer<uint8_t>& costs, const DisparityRange& range,
+                         DisparityPlanes* out) {
+    forRows(pool, out->raw.rows, [&](int y) {
+        int16_t* raw = out->raw[y];
+        const uint8_t* cell = costs.data() + size_t(y) * out->raw.cols * range.D;
+        for (int x = 0; x < out->raw.cols; ++x, cell += range.D)
+            raw[x] = stereoDisparityBetween([&](int j) { return int(cell[j]); }, range.dmax() - raw[x] / 16, range);
+    });
+}

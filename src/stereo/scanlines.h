@@ -27,3 +27,8 @@ Buffer<int16_t> stereoScanlineSums(ParallelEngine* pool, const Buffer<uint8_t>& 
 // worst: the type's largest value that the sums are thought to be kept in, 255 or 32767.
 void stereoSelectAggregated(ParallelEngine* pool, const Buffer<int16_t>& sums, const StereoGrid& grid,
                             const DisparityRange& range, int worst, DisparityPlanes* out);
+
+// Moves the winners (raw) to where they lie between whole disparities. costs: those that were summed. The sums would
+// tell less, since the scan lines draw neighbours to the same whole disparity.
+void stereoRefineWinners(ParallelEngine* pool, const Buffer<uint8_t>& costs, const DisparityRange& range,
+                         DisparityPlanes* out);

@@ -59,15 +59,7 @@ private:
     // Fills one pixel of the outputs and returns its cost.
     uint16_t select(int y, int x, const uint16_t* sums) {
         const int D = range_.D, best = static_cast<int>(std::min_element(sums, sums + D) - sums), cost = sums[best];
-        // The winner moved by up to half a disparity towards the better of its neighbours; at the ends of the range
-        // the missing neighbour equals the other one.
-        int shift = 0;
-        if (D > 1) {
-            const int next = sums[best + 1 < D ? best + 1 : D - 2], before = sums[best > 0 ? best - 1 : 1];
-            const int curve = next + before - 2 * cost + std::abs(next - before);
-            if (curve) shift = (next - before) * 256 / curve;
-        }
-        const auto disparity = static_cast<int16_t>(((range_.dmax() - best) * 256 + 15 + shift) >> 4);
+        const int16_t disparity = stereoDisparityBetween([&](int j) { return int(sums[j]); }, best, range_);
         const int blockTexture = sums[D];
         bool rejected = blockTexture < kTextureThreshold;
         const int limit = cost + cost * kUniqueness / 100;

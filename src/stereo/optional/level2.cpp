@@ -22,19 +22,6 @@ void clampArms(SupportArms* arms) {
 
 SupportArms transposed(const SupportArms& a) { return {a.up.t(), a.down.t(), a.left.t(), a.right.t()}; }
 
-// The disparity of the smallest sum, moved towards the lower of its neighbours, in 1/16.
-int16_t refined(const uint32_t* sums, int best, const DisparityRange& range) {
-    const int D = range.D;
-    int64_t shift = 0;
-    if (D > 1) {
-        const int64_t own = sums[best], after = sums[best + 1 < D ? best + 1 : D - 2],
-                      before = sums[best > 0 ? best - 1 : 1];
-        const int64_t curve = before + after - 2 * own + std::abs(after - before);
-        if (curve) shift = 256 * (after - before) / curve;
-    }
-    return static_cast<int16_t>((256 * (range.dmax() - best) + 15 + static_cast<int>(shift)) >> 4);
-}
-
 // At least 8 % better than all others but its neighbours.
 bool isDistinct(const uint32_t* sums, int best, int D) {
     uint32_t second = UINT32_MAX;
@@ -52,7 +39,8 @@ void selectFromRegions(const Buffer<uint8_t>& volume, const SupportArms& arms, c
                   [&](int x, int y, const uint32_t* sums, int n) { storeMeans(sums, n, turned.at(x, y), D); });
     forEachRegion(costs, arms, [&](int y, int x, const uint32_t* sums, int) {
         const int best = static_cast<int>(std::min_element(sums, sums + D) - sums);
-        out->raw(y, x) = out->checked(y, x) = refined(sums, best, range);
+        out->raw(y, x) = out->checked(y, x) =
+            stereoDisparityBetween([&](int j) { return int64_t(sums[j]); }, best, range);
         out->confidence(y, x) = isDistinct(sums, best, D) ? 16384 : 0;
     });
 }
