@@ -87,8 +87,10 @@ cv::Mat classifyNear(const CleanupImages& images, const FaceRect& face, int32_t 
     minFilter(pool, work, solid, Window::Square3);
     maxFilter(pool, solid, work, Window::Square5);
     maxFilter(pool, work, solid, Window::Square3);
-    imgFloodFill(connected.data, size.width, size.height, static_cast<int32_t>(connected.step[0]),
-                 face.left + (face.right - face.left) / 2, face.top + (face.bottom - face.top) / 2, 128, nullptr, 8);
+    const uint32_t status =
+        imgFloodFill(connected.data, size.width, size.height, size.width, face.left + (face.right - face.left) / 2,
+                     face.top + (face.bottom - face.top) / 2, 128, nullptr, 8);
+    if (status == QVX_NO_MEMORY) throw std::bad_alloc();  // a face may well lie outside the picture
 
     cv::Mat classes(size, CV_8UC1);
     forRows(pool, size.height, [&](int y) {
