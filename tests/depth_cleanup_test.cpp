@@ -102,11 +102,28 @@ TEST(FaceCleanup, TakesAnyBox) {
 TEST(FaceCleanup, LearnsNothingFromAFaceWithoutDepth) {
     Portrait p(198, 200);  // so shallow that a subject would also be set off
     const cv::Rect head(165, 50, 70, 85);
+    p.images.texture(head).setTo(8);
     p.images.disparity(head).setTo(0);
     p.images.confidence(head).setTo(0);
     ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
     p.refine();
     EXPECT_GT(p.shareAt(198), 0.95);
+}
+
+TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
+    for (bool friendKeptStill : {false, true}) {
+        Portrait p(60, 200);
+        for (int y = 0; y < 250; ++y)  // a few matches by chance, far and near
+            for (int x = 0; x < kCols; ++x)
+                if (p.subject.at<uint8_t>(y, x))
+                    p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 2 ? 210 : 30;
+        p.images.confidence.setTo(0, p.images.disparity == 0);
+        FaceRect two[] = {p.face, {170, 255, 230, 295}};
+        uint32_t codes[] = {1, 1};
+        ASSERT_EQ(dispPostFaces(p.images, {two, codes, friendKeptStill ? 2 : 1}, {}, kRange), 0u);
+        p.refine();
+        EXPECT_GT(p.shareAt(friendKeptStill ? 54 : 190), 0.98);  // set off from the friend's depth, or from the wall's
+    }
 }
 
 TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {

@@ -26,42 +26,62 @@ struct Depths {
     int32_t frontLimit;       // what is nearer than this lies in front of the subject
     int32_t nearLimit;        // up to here things are near enough to be part of the subject
     float levels;             // pixels of disparity between lowest and highest
+    bool moved;               // one of the faces moved between the exposures of the two cameras
 };
 
 // For the compiler to vectorise, loops over bytes keep their bounds and limits in variables of the row: a written byte
 // might be anything else.
 
-int32_t faceDepth(const cv::Mat& disparity, const FaceRect& face) {
+// The disparities where the mask lies within these limits.
+DisparityHistogram countWhere(const CleanupImages& images, int32_t lowest, int32_t highest) {
     DisparityHistogram histogram;
-    const int32_t left = std::max(face.left, 0), right = std::min(face.right, disparity.cols);
-    for (int32_t y = std::max(face.top, 0); y < std::min(face.bottom, disparity.rows); ++y)
-        for (int32_t x = left; x < right; ++x) histogram.add(disparity.at<uint8_t>(y, x));
-    return histogram.mode();
+    for (int32_t y = 0; y < images.mask.rows; ++y) {
+        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
+        for (int32_t x = 0; x < images.mask.cols; ++x)
+            if (mask[x] >= lowest && mask[x] <= highest) histogram.add(d[x]);
+    }
+    return histogram;
 }
 
-// False when the faces lie at different depths, or only some of them have one.
-bool nearestFace(const cv::Mat& disparity, const BoxList& faces, int32_t range, int32_t* nearest) {
-    std::vector<int32_t> depths;
-    for (int32_t i = 0; i < faces.count; ++i) depths.push_back(faceDepth(disparity, faces.boxes[i]));
-    *nearest = *std::min_element(depths.begin(), depths.end());
+constexpr int32_t kMoved = -1;  // instead of a face's depth
+
+// Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches is
+// chance. A face that kept still has a match nearly everywhere.
+int32_t faceDepth(const CleanupImages& images, const FaceRect& face) {
+    DisparityHistogram histogram;
+    uint32_t unmatched = 0;
+    const int32_t left = std::max(face.left, 0), right = std::min(face.right, images.disparity.cols);
+    for (int32_t y = std::max(face.top, 0); y < std::min(face.bottom, images.disparity.rows); ++y) {
+        const uint8_t *d = images.disparity.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
+        for (int32_t x = left; x < right; ++x) {
+            histogram.add(d[x]);
+            unmatched += (d[x] == 0) & (texture[x] > 15);
+        }
+    }
+    return 3 * unmatched > histogram.total ? kMoved : histogram.mode();
+}
+
+// Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
+// is around it. False when those faces lie at different depths, or only some of them have one.
+bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t onePixel = static_cast<int32_t>(255.0 / range + 0.5);
-    return *std::max_element(depths.begin(), depths.end()) <= *nearest + onePixel;
+    std::vector<int32_t> depths;
+    for (int32_t i = 0; i < faces.count; ++i) {
+        const int32_t depth = faceDepth(images, faces.boxes[i]);
+        if (depth == kMoved)
+            found->moved = true;
+        else
+            depths.push_back(depth);
+    }
+    if (depths.empty()) depths.push_back(std::max(countWhere(images, 0, 0).mode() - onePixel, 1));
+    found->face = *std::min_element(depths.begin(), depths.end());
+    return *std::max_element(depths.begin(), depths.end()) <= found->face + onePixel;
 }
 
 // How far from its face the subject may reach, in steps of the map.
 int32_t subjectReach(float levels, int32_t range) {
     const float sixth = (levels + 2) / 6;
     return static_cast<int32_t>(std::ceil((sixth > 1 ? sixth * 255 : 255) / static_cast<float>(range)));
-}
-
-int32_t findNearLimit(const CleanupImages& images, int32_t aroundFace) {
-    DisparityHistogram subject;
-    for (int32_t y = 0; y < images.mask.rows; ++y) {
-        const uint8_t *mask = images.mask.ptr<uint8_t>(y), *d = images.disparity.ptr<uint8_t>(y);
-        for (int32_t x = 0; x < images.mask.cols; ++x)
-            if (mask[x] >= 220) subject.add(d[x]);
-    }
-    return std::max(subject.high(50), aroundFace);
 }
 
 // Sorts near pixels outside the mask by whether they touch the face's surroundings and whether they are more than
@@ -226,7 +246,9 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
     inside.setTo(0, apartFromFaces(images.mask, faces));
     // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
     // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
-    const bool shallow = depths.levels <= 1;
+    // Somebody who moved doesn't: the whole subject then gets one depth, whatever was matched there.
+    const bool setOff = depths.levels <= 1 || depths.moved;
+    if (depths.moved) images.disparity.setTo(0, inside > 64);
     const float onePixel = 255.0f / static_cast<float>(range);
     const int32_t nearer = static_cast<int32_t>(-onePixel * 1.5f);
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
@@ -236,7 +258,7 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
             const uint32_t trust = 64u * m[x];
-            if (shallow) {
+            if (setOff) {
                 if (m[x] < 65) continue;
                 const int32_t offset = (std::clamp(m[x] - 32, 0, 128) * nearer) >> 7;
                 const int32_t pulled = (d[x] ? std::min<int32_t>(d[x], depths.face) : depths.face) + offset;
@@ -261,13 +283,13 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
     return guarded([&]() -> uint32_t {
         uint32_t lo = 255, hi = 0;
         imgKnownPercentileRange(&images.disparity, &lo, &hi, 10);
-        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0, 0};
-        if (!nearestFace(images.disparity, faces, disparityRange, &depths.face)) return QVX_OK;
+        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0, 0, false};
+        if (!nearestFace(images, faces, disparityRange, &depths)) return QVX_OK;
         depths.levels =
             static_cast<float>(depths.highest + 1 - depths.lowest) * static_cast<float>(disparityRange) / 255;
         const int32_t reach = subjectReach(depths.levels, disparityRange);
         depths.frontLimit = depths.face - reach;
-        depths.nearLimit = findNearLimit(images, depths.face + reach);
+        depths.nearLimit = std::max(countWhere(images, 220, 255).high(50), depths.face + reach);
 
         const FaceRect& face = faces.boxes[0];
         const uint32_t code = faces.values[0];
