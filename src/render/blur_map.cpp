@@ -52,16 +52,19 @@ struct LevelTables {
     uint8_t ramp[256];        // falls steeply behind the focus; tells where lights may shine
 };
 
-LevelTables bokehBlurMapLevels(const BlurCurve& curve, int focus, const RenderSettings& settings) {
+LevelTables bokehBlurMapLevels(const BokehRenderer& r, int focus, const BlurCurve& curve) {
+    // Which of two neighbouring disparities an even surface gets is chance. Where few of them are spread over the whole
+    // depth map they lie far apart, and that chance would show.
+    const int disparities = r.depthHigh - r.depthLow, neighbour = (128 + disparities - 1) / disparities;
     const int slope = 65536 / std::max(232 - std::max(focus, 120), 1) * 212;
-    const int frontLimit = settings.frontCap * curve.top / 10;
+    const int frontLimit = r.settings.frontCap * curve.top / 10;
     LevelTables t;
     for (int depth = 0; depth < 256; ++depth) {
         const int distance = std::abs(depth - focus), m = std::min(distance, 127);
         const bool front = depth < focus;
         const int blur = curve.blur[front ? (m * curve.frontRatio) >> 5 : m];
-        const int limited = front ? std::min((blur * settings.frontGain) >> 4, frontLimit) : blur;
-        t.blur[depth] = uint8_t(std::max(limited, 1));
+        const int limited = front ? std::min((blur * r.settings.frontGain) >> 4, frontLimit) : blur;
+        t.blur[depth] = uint8_t(distance <= neighbour ? 1 : std::max(limited, 1));
         t.complement[depth] = uint8_t(std::clamp(127 - blur, 1, 126));
         t.ramp[depth] =
             depth < focus - 10 ? 127 : uint8_t(std::max<int64_t>(0, 127 - ((int64_t(slope) * distance) >> 16)));
@@ -124,7 +127,7 @@ DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& 
     auto image = [&](int rows) { return WorkImage(memory, rows, depth.cols, CV_8U); };
     DepthSizeMaps maps = {image(depth.rows), image(depth.rows), image(depth.rows)};
 
-    const LevelTables tables = bokehBlurMapLevels(curve, focus, r.settings);
+    const LevelTables tables = bokehBlurMapLevels(r, focus, curve);
     const Smoothing smoothing(r.settings, focus, curve, discs);
     const int rampRadius = int(std::min<int64_t>(int64_t(discs) * depth.cols / r.workY.cols, depth.cols));
     const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + reachOf(Window::Square3));
