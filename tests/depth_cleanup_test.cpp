@@ -143,6 +143,16 @@ TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {
     }
 }
 
+TEST(FaceCleanup, IsNotMisledByAPhoneBeforeTheFace) {
+    Portrait p(60, 200);
+    p.images.texture.setTo(8);
+    for (int x = 0; x < kCols; ++x) p.images.disparity.col(x).setTo(58 + x % 4, p.subject.col(x));  // never quite even
+    p.images.disparity(cv::Rect(p.face.left, p.face.top, 24, 75)).setTo(20);
+    ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
+    p.refine();
+    EXPECT_GT(p.shareAt(60), 0.75);
+}
+
 TEST(FaceCleanup, PullsNothingThatIsApartFromTheFaces) {
     Portrait p(60, 200);
     const cv::Rect bush(320, 40, 60, 200);

@@ -43,11 +43,14 @@ DisparityHistogram countWhere(const CleanupImages& images, int32_t lowest, int32
     return histogram;
 }
 
+// In steps of the map.
+int32_t onePixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.5); }
+
 constexpr int32_t kMoved = -1;  // instead of a face's depth
 
 // Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches is
 // chance. A face that kept still has a match nearly everywhere.
-int32_t faceDepth(const CleanupImages& images, const FaceRect& face) {
+int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range) {
     DisparityHistogram histogram;
     uint32_t unmatched = 0;
     const int32_t left = std::max(face.left, 0), right = std::min(face.right, images.disparity.cols);
@@ -58,24 +61,24 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face) {
             unmatched += (d[x] == 0) & (texture[x] > 15);
         }
     }
-    return 3 * unmatched > histogram.total ? kMoved : histogram.mode();
+    return 3 * unmatched > histogram.total ? kMoved : histogram.mode(onePixel(range));
 }
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
 // is around it. False when those faces lie at different depths, or only some of them have one.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
-    const int32_t onePixel = static_cast<int32_t>(255.0 / range + 0.5);
+    const int32_t step = onePixel(range);
     std::vector<int32_t> depths;
     for (int32_t i = 0; i < faces.count; ++i) {
-        const int32_t depth = faceDepth(images, faces.boxes[i]);
+        const int32_t depth = faceDepth(images, faces.boxes[i], range);
         if (depth == kMoved)
             found->moved = true;
         else
             depths.push_back(depth);
     }
-    if (depths.empty()) depths.push_back(std::max(countWhere(images, 0, 0).mode() - onePixel, 1));
+    if (depths.empty()) depths.push_back(std::max(countWhere(images, 0, 0).mode(step) - step, 1));
     found->face = *std::min_element(depths.begin(), depths.end());
-    return *std::max_element(depths.begin(), depths.end()) <= found->face + onePixel;
+    return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
 }
 
 // How far from its face the subject may reach, in steps of the map.

@@ -1,6 +1,7 @@
 // Counts of 8-bit disparities, and what the clean-ups read from them. 0 means "no value" and is never counted.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 struct DisparityHistogram {
@@ -12,12 +13,18 @@ struct DisparityHistogram {
         ++count[disparity];
         ++total;
     }
-    // The most frequent value, the smallest of several; 0 when nothing was counted.
-    int32_t mode() const {
-        int32_t best = 0;
-        for (int32_t v = 1; v < 256; ++v)
-            if (count[v] > count[best]) best = v;
-        return best;
+    // The mean of those `span` neighbouring values that are the most frequent together, the smallest of several; 0 when
+    // nothing was counted. Disparities lie between whole pixels: the most frequent single one would be that of the
+    // flattest thing, not of the largest.
+    int32_t mode(int32_t span) const {
+        uint64_t most = 0, mean = 0;
+        for (int32_t first = 1; first < 256; ++first) {
+            uint64_t pixels = 0, sum = 0;
+            for (int32_t v = first; v < std::min(first + span, 256); ++v)
+                pixels += count[v], sum += uint64_t(v) * count[v];
+            if (pixels > most) most = pixels, mean = (sum + pixels / 2) / pixels;
+        }
+        return static_cast<int32_t>(mean);
     }
     // The first value, from 0 up or from 255 down, with more than perMille of the pixels on its side.
     int32_t low(uint32_t perMille) const {
