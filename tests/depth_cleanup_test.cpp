@@ -85,6 +85,7 @@ TEST(FaceCleanup, BringsTheWholeSubjectToItsFacesDepth) {
 TEST(FaceCleanup, TakesAnyBox) {
     Portrait cut(60, 200, 5);  // the face sticks out of the picture
     cut.damage(200);
+    cut.images.disparity.colRange(0, 15).setTo(0);  // which the second camera doesn't see
     ASSERT_EQ(dispPostFaces(cut.images, cut.faces, cut.detected, kRange), 0u);
     cut.refine();
     EXPECT_GT(cut.shareAt(60), 0.95);

@@ -49,19 +49,21 @@ int32_t onePixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.
 constexpr int32_t kMoved = -1;  // instead of a face's depth
 
 // Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches is
-// chance. A face that kept still has a match nearly everywhere.
+// chance. A face that kept still has a match nearly everywhere, but for the picture's left end, which the second
+// camera doesn't see.
 int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range) {
     DisparityHistogram histogram;
-    uint32_t unmatched = 0;
+    uint32_t matched = 0, unmatched = 0;
     const int32_t left = std::max(face.left, 0), right = std::min(face.right, images.disparity.cols);
     for (int32_t y = std::max(face.top, 0); y < std::min(face.bottom, images.disparity.rows); ++y) {
         const uint8_t *d = images.disparity.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
         for (int32_t x = left; x < right; ++x) {
             histogram.add(d[x]);
-            unmatched += (d[x] == 0) & (texture[x] > 15);
+            matched += (x >= range) & (d[x] != 0);
+            unmatched += (x >= range) & (d[x] == 0) & (texture[x] > 15);
         }
     }
-    return 3 * unmatched > histogram.total ? kMoved : histogram.mode(onePixel(range));
+    return 3 * unmatched > matched ? kMoved : histogram.mode(onePixel(range));
 }
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
