@@ -67,17 +67,20 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
 }
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
-// is around it. False when those faces lie at different depths, or only some of them have one.
+// is around it. False when those faces lie at different depths, only some of them have one, or those who moved look so
+// much smaller that they must be passers-by behind the subject.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t step = onePixel(range);
     std::vector<int32_t> depths;
-    for (int32_t i = 0; i < faces.count; ++i) {
-        const int32_t depth = faceDepth(images, faces.boxes[i], range);
-        if (depth == kMoved)
-            found->moved = true;
-        else
-            depths.push_back(depth);
+    int32_t stillHeight = 0, movedHeight = 0;  // of the largest
+    for (const FaceRect* face = faces.boxes; face != faces.boxes + faces.count; ++face) {
+        const int32_t depth = faceDepth(images, *face, range), height = face->bottom - face->top;
+        if (depth != kMoved) depths.push_back(depth);
+        int32_t& largest = depth == kMoved ? movedHeight : stillHeight;
+        largest = std::max(largest, height);
     }
+    found->moved = movedHeight > 0;
+    if (found->moved && 3 * movedHeight < 2 * stillHeight) return false;
     if (depths.empty()) depths.push_back(std::max(countWhere(images, 0, 0).mode(step) - step, 1));
     found->face = *std::min_element(depths.begin(), depths.end());
     return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
