@@ -119,7 +119,7 @@ TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
                 if (p.subject.at<uint8_t>(y, x))
                     p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 2 ? 210 : 30;
         p.images.confidence.setTo(0, p.images.disparity == 0);
-        FaceRect two[] = {p.face, {170, 255, 230, 295}};
+        FaceRect two[] = {p.face, {170, 250, 230, 300}};
         uint32_t codes[] = {1, 1};
         ASSERT_EQ(dispPostFaces(p.images, {two, codes, friendKeptStill ? 2 : 1}, {}, kRange), 0u);
         p.refine();

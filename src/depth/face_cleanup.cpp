@@ -68,7 +68,7 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
 // is around it. False when those faces lie at different depths, only some of them have one, or those who moved look so
-// much smaller that they must be passers-by behind the subject.
+// much smaller or larger that they must be far behind the others or before them.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t step = onePixel(range);
     std::vector<int32_t> depths;
@@ -80,7 +80,8 @@ bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t rang
         largest = std::max(largest, height);
     }
     found->moved = movedHeight > 0;
-    if (found->moved && 3 * movedHeight < 2 * stillHeight) return false;
+    const auto [smaller, larger] = std::minmax(movedHeight, stillHeight);
+    if (smaller > 0 && 3 * smaller < 2 * larger) return false;
     if (depths.empty()) depths.push_back(std::max(countWhere(images, 0, 0).mode(step) - step, 1));
     found->face = *std::min_element(depths.begin(), depths.end());
     return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
