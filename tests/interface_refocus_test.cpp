@@ -137,6 +137,26 @@ TEST(Refocus, TheSubjectStaysSharpUpToItsRimAndLeavesNoHalo) {
     }
 }
 
+// The map has few codes for so little depth.
+TEST(Refocus, AWallThatRunsAwayIsBlurredWithoutSteps) {
+    cv::Mat photo(300, 1600, CV_8UC3), disparity(photo.size(), CV_32F);
+    for (int y = 0; y < photo.rows; ++y)
+        for (int x = 0; x < photo.cols; ++x) {
+            photo.at<cv::Vec3b>(y, x) = y % 16 < 8 ? cv::Vec3b(80, 80, 80) : cv::Vec3b(160, 160, 160);
+            disparity.at<float>(y, x) = float(x / 200);
+        }
+    const cv::Mat seen = refocus(photo, disparity, 2, {1500, 150, 40});
+    double before = 0, steepest = 0;
+    for (int x = 0; x < photo.cols; x += 20) {
+        cv::Scalar mean, contrast;
+        cv::meanStdDev(seen(cv::Rect(x, 50, 20, 200)), mean, contrast);
+        if (x > 0) steepest = std::max(steepest, std::abs(contrast[0] - before));
+        before = contrast[0];
+    }
+    EXPECT_GT(before, 30);
+    EXPECT_LT(steepest, 10);
+}
+
 // Bands of rows are worked on apart from each other: seams between them would lie across the picture.
 TEST(Refocus, APictureTurnedOnItsSideIsBlurredAlike) {
     const scene::Capture capture = scene::render(scene::showpiece(640, 476));

@@ -53,9 +53,6 @@ struct LevelTables {
 };
 
 LevelTables bokehBlurMapLevels(const BokehRenderer& r, int focus, const BlurCurve& curve) {
-    // Which of two neighbouring disparities an even surface gets is chance. Where few of them are spread over the whole
-    // depth map they lie far apart, and that chance would show.
-    const int disparities = r.depthHigh - r.depthLow, neighbour = (128 + disparities - 1) / disparities;
     const int slope = 65536 / std::max(232 - std::max(focus, 120), 1) * 212;
     const int frontLimit = r.settings.frontCap * curve.top / 10;
     LevelTables t;
@@ -64,12 +61,28 @@ LevelTables bokehBlurMapLevels(const BokehRenderer& r, int focus, const BlurCurv
         const bool front = depth < focus;
         const int blur = curve.blur[front ? (m * curve.frontRatio) >> 5 : m];
         const int limited = front ? std::min((blur * r.settings.frontGain) >> 4, frontLimit) : blur;
-        t.blur[depth] = uint8_t(distance <= neighbour ? 1 : std::max(limited, 1));
+        // Which of two neighbouring disparities an even surface gets is chance, and mustn't show where they lie far
+        // apart.
+        t.blur[depth] = uint8_t(distance <= r.depthStep() ? 1 : std::max(limited, 1));
         t.complement[depth] = uint8_t(std::clamp(127 - blur, 1, 126));
         t.ramp[depth] =
             depth < focus - 10 ? 127 : uint8_t(std::max<int64_t>(0, 127 - ((int64_t(slope) * distance) >> 16)));
     }
     return t;
+}
+
+// Moves each depth towards those around it, by up to `most`.
+constexpr int kDepthsAround = 24;
+WorkImage evenedDepths(const cv::Mat& depth, int most, MHandle memory) {
+    WorkImage out(memory, depth.rows, depth.cols, CV_8U);
+    boxMean(nullptr, depth, out, kDepthsAround);
+    for (int y = 0; y < depth.rows; ++y) {
+        const uint8_t* d = depth.ptr(y);
+        uint8_t* o = out.ptr(y);
+        for (int x = 0, cols = depth.cols; x < cols; ++x)
+            o[x] = uint8_t(std::clamp<int>(o[x], d[x] - most, d[x] + most));
+    }
+    return out;
 }
 
 struct DepthSizeMaps {
@@ -130,11 +143,17 @@ DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& 
     const LevelTables tables = bokehBlurMapLevels(r, focus, curve);
     const Smoothing smoothing(r.settings, focus, curve, discs);
     const int rampRadius = int(std::min<int64_t>(int64_t(discs) * depth.cols / r.workY.cols, depth.cols));
-    const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + reachOf(Window::Square3));
+    // Where the map has few disparities, a wall that runs away would be blurred in steps.
+    const int halfStep = r.depthStep() / 2;
+    const bool hasSteps = halfStep > 1;
+    const int margin = std::max(rampRadius, smoothing.reach + smoothing.softness + reachOf(Window::Square3)) +
+                       (hasSteps ? kDepthsAround : 0);
     forOverlappingBands(r.pool, depth.rows, margin, [&](const cv::Range& wide, const cv::Range& own) {
         WorkImage unsmoothed = image(wide.size()), ramp = image(wide.size()), complement = image(wide.size()),
                   blur = image(wide.size());
-        const cv::Mat band = depth.rowRange(wide);
+        cv::Mat band = depth.rowRange(wide);
+        WorkImage evened;
+        if (hasSteps) band = evened = evenedDepths(band, halfStep, memory);
         for (int y = 0; y < band.rows; ++y) {
             const uint8_t* d = band.ptr(y);
             uint8_t *blurs = unsmoothed.ptr(y), *complements = complement.ptr(y), *ramps = ramp.ptr(y);

@@ -39,6 +39,8 @@ struct BokehRenderer {
     WorkImage workY, workVU;
     WorkImage edgeMap;   // above 0 near depth edges
     WorkImage depthMap;  // the disparity map, stretched to 112 .. 240
+    // How far neighbouring disparities lie apart there, at most.
+    int depthStep() const { return (127 + depthHigh - depthLow) / (depthHigh - depthLow); }
 
     // After the render: how strongly each working pixel was blurred, or the subject mask.
     WorkImage levelMap;
