@@ -174,7 +174,7 @@ TEST(FaceCleanup, LeavesWhomTheMaskMissesBesideTheSubject) {
 TEST(FaceCleanup, ChangesNothingWhenFacesDisagree) {
     Portrait p(60, 200);
     p.damage(200);
-    p.images.disparity(cv::Rect(320, 10, 30, 40)).setTo(0);  // a passer-by, who moves
+    p.images.disparity(cv::Rect(300, 60, 80, 130)).setTo(0);  // there somebody moves
     const cv::Mat disparity = p.images.disparity.clone(), confidence = p.images.confidence.clone();
     auto unchanged = [&] {
         return cv::norm(disparity, p.images.disparity, cv::NORM_INF) == 0 &&
@@ -186,9 +186,11 @@ TEST(FaceCleanup, ChangesNothingWhenFacesDisagree) {
     EXPECT_TRUE(unchanged());
     EXPECT_EQ(dispPostFaces(p.images, p.faces, {two, codes, 2}, kRange), 0u);  // more subjects than faces
     EXPECT_TRUE(unchanged());
-    two[1] = {320, 10, 350, 50};
-    EXPECT_EQ(dispPostFaces(p.images, {two, codes, 2}, {}, kRange), 0u);
-    EXPECT_TRUE(unchanged());
+    for (const FaceRect& moved : {FaceRect{320, 70, 350, 110}, {300, 60, 380, 190}}) {  // far behind, far before
+        two[1] = moved;
+        EXPECT_EQ(dispPostFaces(p.images, {two, codes, 2}, {}, kRange), 0u);
+        EXPECT_TRUE(unchanged());
+    }
     two[1] = p.face;
     EXPECT_EQ(dispPostFaces(p.images, {two, codes, 2}, {}, kRange), 0u);
     EXPECT_FALSE(unchanged());
