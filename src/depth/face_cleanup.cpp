@@ -63,7 +63,7 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
             unmatched += (x >= range) & (d[x] == 0) & (texture[x] > 15);
         }
     }
-    return 3 * unmatched > matched ? kMoved : histogram.mode(onePixel(range));
+    return 4 * unmatched > matched ? kMoved : histogram.mode(onePixel(range));
 }
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
