@@ -5,11 +5,18 @@
 
 #include <atomic>
 #include <climits>
+#include <cstdlib>
 #include <exception>
 
 namespace tv {
 
 namespace {
+
+#if defined(__ANDROID__)
+// There, OpenMP is a part of this library. An app with another library that brings its own would be ended by the second
+// of them to start, unless it is told not to.
+[[maybe_unused]] const int besideOthers = setenv("KMP_DUPLICATE_LIB_OK", "TRUE", 0);
+#endif
 
 std::atomic<bool> loopBusy{false};
 thread_local ParallelEngine* lentPool = nullptr;
