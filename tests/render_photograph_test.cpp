@@ -134,16 +134,18 @@ TEST(Render, FindsSmallThingsBeforeAPlainWall) {
     }
 }
 
-// Ground in front of a far wall whose depth lies between two codes of the map.
+// Ground in front of a far wall whose depth lies between two codes of the map. The focus is on either.
 TEST(Render, KeepsAnEvenWallSharpAsAWhole) {
-    cv::Mat map = twoDepths({252, 189}, 130, 118, {0, 126, 252, 63});
+    cv::Mat map = twoDepths({252, 189}, 130, 122, {0, 126, 252, 63});
     map(cv::Rect(126, 0, 126, 126)) = 131;
     const scene::Image src = checkers(800, 600);
-    scene::Image dst(PIXFMT_NV21, 800, 600);
-    ASSERT_EQ(render(makeEngine().get(), blobOf(map), src.desc, {100, 100, 64}, &dst.desc), 0u);
-    const cv::Rect wall(0, 0, 800, 340);
-    EXPECT_TRUE(equal(luma(dst.desc)(wall), luma(src.desc)(wall)));
-    expectWithin(luma(dst.desc).rowRange(460, 600), 90, 110);
+    for (int focusX : {100, 700}) {
+        scene::Image dst(PIXFMT_NV21, 800, 600);
+        ASSERT_EQ(render(makeEngine().get(), blobOf(map), src.desc, {focusX, 100, 64}, &dst.desc), 0u);
+        const cv::Rect wall(0, 0, 800, 370);
+        EXPECT_TRUE(equal(luma(dst.desc)(wall), luma(src.desc)(wall))) << focusX;
+        expectWithin(luma(dst.desc).rowRange(460, 600), 90, 110);
+    }
 }
 
 TEST(Render, PartsABrightSubjectFromADarkWall) {

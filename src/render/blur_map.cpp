@@ -57,13 +57,14 @@ LevelTables bokehBlurMapLevels(const BokehRenderer& r, int focus, const BlurCurv
     const int frontLimit = r.settings.frontCap * curve.top / 10;
     LevelTables t;
     for (int depth = 0; depth < 256; ++depth) {
-        const int distance = std::abs(depth - focus), m = std::min(distance, 127);
+        // Which of two neighbouring disparities an even surface gets is chance, and mustn't show where they lie far
+        // apart: blur begins a step from the focus, gently, and is itself from two steps on.
+        const int distance = std::abs(depth - focus), beyond = distance - r.depthStep();
+        const int m = std::min({distance, std::max(2 * beyond, 0), 127});
         const bool front = depth < focus;
         const int blur = curve.blur[front ? (m * curve.frontRatio) >> 5 : m];
         const int limited = front ? std::min((blur * r.settings.frontGain) >> 4, frontLimit) : blur;
-        // Which of two neighbouring disparities an even surface gets is chance, and mustn't show where they lie far
-        // apart.
-        t.blur[depth] = uint8_t(distance <= r.depthStep() ? 1 : std::max(limited, 1));
+        t.blur[depth] = uint8_t(std::max(limited, 1));
         t.complement[depth] = uint8_t(std::clamp(127 - blur, 1, 126));
         t.ramp[depth] =
             depth < focus - 10 ? 127 : uint8_t(std::max<int64_t>(0, 127 - ((int64_t(slope) * distance) >> 16)));
