@@ -21,7 +21,7 @@ struct CleanupImages {
 // Checks the disparities around the subject against the faces' and pulls the subject to the depth of its face.
 // disparityRange: how many pixels of disparity the 255 steps of the map span. Whoever moved between the exposures of
 // the two cameras gets the depth of the others, or, without others, one before what is around her. Changes nothing when
-// the faces lie at different depths or only some have one, when a passer-by behind the subject moved, or when there are
-// more detected subjects than faces. QVX_OK or QVX_NO_MEMORY.
+// the faces lie at different depths or only some have one, when whoever moved is far behind the others or before them,
+// or when there are more detected subjects than faces. QVX_OK or QVX_NO_MEMORY.
 uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxList& detectorBoxes,
                        int32_t disparityRange);

@@ -58,7 +58,7 @@ LevelTables bokehBlurMapLevels(const BokehRenderer& r, int focus, const BlurCurv
     LevelTables t;
     for (int depth = 0; depth < 256; ++depth) {
         // Which of two neighbouring disparities an even surface gets is chance, and mustn't show where they lie far
-        // apart: blur begins a step from the focus, gently, and is itself from two steps on.
+        // apart: blur begins one step from the focus, and has caught up with the curve at two.
         const int distance = std::abs(depth - focus), beyond = distance - r.depthStep();
         const int m = std::min({distance, std::max(2 * beyond, 0), 127});
         const bool front = depth < focus;
