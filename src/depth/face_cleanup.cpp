@@ -43,8 +43,8 @@ DisparityHistogram countWhere(const CleanupImages& images, int32_t lowest, int32
     return histogram;
 }
 
-// In steps of the map.
-int32_t onePixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.5); }
+// How many steps of the map a pixel of disparity is, rounded.
+int32_t stepsPerPixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.5); }
 
 constexpr int32_t kMoved = -1;  // instead of a face's depth
 
@@ -63,14 +63,14 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
             unmatched += (x >= range) & (d[x] == 0) & (texture[x] > 15);
         }
     }
-    return 4 * unmatched > matched ? kMoved : histogram.mode(onePixel(range));
+    return 4 * unmatched > matched ? kMoved : histogram.mode(stepsPerPixel(range));
 }
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
 // is around it. False when those faces lie at different depths, only some of them have one, or those who moved look so
 // much smaller or larger that they must be far behind the others or before them.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
-    const int32_t step = onePixel(range);
+    const int32_t step = stepsPerPixel(range);
     std::vector<int32_t> depths;
     int32_t stillHeight = 0, movedHeight = 0;  // of the largest
     for (const FaceRect* face = faces.boxes; face != faces.boxes + faces.count; ++face) {
