@@ -216,24 +216,6 @@ TEST(FilmLook, AFaceThatIsLostForAMomentChangesNothing) {
     }
 }
 
-// The app moves the focus point after the face, but so late that it lies beside it.
-TEST(FilmLook, ALateFocusPointIsMeantForTheFace) {
-    TestVideo video;
-    ASSERT_EQ(video.calibrate(), 0u);
-    int32_t upright = 1;
-    for (int x = -100; x < 60; x += 8) {
-        SCOPED_TRACE(x);
-        FaceRect face = {kFace.left + x, kFace.top, kFace.right + x, kFace.bottom};
-        video.param.focusX = kFaceMiddle.x + x - 56;
-        video.param.focusY = kFaceMiddle.y;
-        video.param.faces = &face;
-        video.param.faceValues = &upright;
-        video.param.faceCount = 1;
-        const Detail left = film(video, street({x, 0}), 1);
-        if (x > -60) expectOnlyThePersonSharp(left, 0.9);
-    }
-}
-
 // Up some stairs, from left to right. Only every second frame has its second view.
 TEST(FilmLook, WhoWalksStaysSharpAndLeavesNoTrail) {
     TestVideo video;

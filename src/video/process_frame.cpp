@@ -176,21 +176,20 @@ void moveFaces(VideoEngine* engine, cv::Point2f step) {
 }
 
 // Trackers move the focus point with the subject, bit by bit, and tremble: only what goes beyond that is followed. A
-// point that jumps was chosen anew. Answers whether it follows.
-bool followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame) {
-    if (frame.focusX < 0 || frame.focusY < 0) return false;
+// point that jumps was chosen anew.
+void followSubject(VideoEngine* engine, int width, const VideoFrameParams& frame) {
+    if (frame.focusX < 0 || frame.focusY < 0) return;
     const cv::Point2f focus(float(frame.focusX), float(frame.focusY)), away = focus - engine->lastFocus;
     const float tremble = float(width) / kTremble, most = float(width) / 32 + tremble;
     if (std::max(std::abs(away.x), std::abs(away.y)) >= most) {
         engine->lastFocus = focus;
-        return false;
+        return;
     }
     const auto beyond = [tremble](float way) { return way - std::clamp(way, -tremble, tremble); };
     const cv::Point2f step(beyond(away.x), beyond(away.y));
     engine->subjectPath += step;
     engine->lastFocus += step;
     if (engine->framesWithoutFaces > 0) moveFaces(engine, step);
-    return cv::Point(step) != cv::Point();
 }
 
 // An image as it would be had all gone with the subject since it was made. What comes from outside repeats the border.
@@ -209,25 +208,6 @@ const ImageDesc* mapForNow(VideoEngine* engine, const VideoFrameParams& frame) {
     if (!engine->frontValid || frame.refresh == 0 || engine->framesSinceJob >= kLateFrames) return &map.image.desc;
     moveWithSubject(*engine, map.image.luma(), map.subjectPath, engine->movedMap.luma());
     return &engine->movedMap.desc;
-}
-
-// Trackers are some frames late. A point that has fallen behind the face that it follows, onto nothing nearer, is meant
-// for the face.
-void catchUp(VideoEngine* engine, const ImageDesc* main, VideoFrameParams* frame) {
-    const cv::Point2d focus(frame->focusX, frame->focusY);
-    cv::Point2d meant = focus;
-    double nearest = 1.5;  // diagonals of the face
-    for (int i = 0; i < engine->faceCount; ++i) {
-        const FaceRect& f = engine->faces[i];
-        const cv::Point2d from(f.left, f.top), to(f.right, f.bottom), face = (from + to) / 2;
-        const double away = cv::norm(face - focus) / cv::norm(to - from);
-        if (away < nearest && cv::Rect2d(0, 0, main->width - 1, main->height - 1).contains(face))
-            nearest = away, meant = face;
-    }
-    if (meant == focus || !engine->frontValid) return;
-    const ImageDesc* map = mapForNow(engine, *frame);
-    auto depthAt = [&](cv::Point at) { return bkvdSampleFocusPoint(map, at.x, at.y, engine->mapScale); };
-    if (depthAt(focus) >= depthAt(meant)) frame->focusX = int(meant.x), frame->focusY = int(meant.y);
 }
 
 // How far radii reach on both sides of the focus.
@@ -318,7 +298,7 @@ uint32_t bkvdProcessFrame(VideoEngine* engine, const ImageDesc* main, const Imag
             if (status != QVX_OK) return status;
             engine->previousRefresh = params->refresh;
         }
-        if (followSubject(engine, main->width, *params)) catchUp(engine, main, params);
+        followSubject(engine, main->width, *params);
         updateDepth(engine, main, aux, *params);
         if (hasChosen(main->width, *params, &engine->choice)) engine->calmFrames = 0;
         render(engine, main, dst, *params);
