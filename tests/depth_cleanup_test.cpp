@@ -114,16 +114,16 @@ TEST(FaceCleanup, LearnsNothingFromAFaceWithoutDepth) {
 TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
     for (bool friendKeptStill : {false, true}) {
         Portrait p(60, 200);
-        for (int y = 0; y < 250; ++y)  // a few matches by chance, far and near
+        for (int y = 0; y < 250; ++y)  // a few matches by chance, most of them far
             for (int x = 0; x < kCols; ++x)
                 if (p.subject.at<uint8_t>(y, x))
-                    p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 2 ? 210 : 30;
+                    p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 3 ? 210 : 30;
         p.images.confidence.setTo(0, p.images.disparity == 0);
         FaceRect two[] = {p.face, {170, 250, 230, 300}};
         uint32_t codes[] = {1, 1};
         ASSERT_EQ(dispPostFaces(p.images, {two, codes, friendKeptStill ? 2 : 1}, {}, kRange), 0u);
         p.refine();
-        EXPECT_GT(p.shareAt(friendKeptStill ? 54 : 190), 0.98);  // set off from the friend's depth, or from the wall's
+        EXPECT_GT(p.shareAt(friendKeptStill ? 60 : 190), 0.98);  // the friend's depth, or some pixels before the wall
     }
 }
 

@@ -46,12 +46,10 @@ DisparityHistogram countWhere(const CleanupImages& images, int32_t lowest, int32
 // How many steps of the map a pixel of disparity is, rounded.
 int32_t stepsPerPixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.5); }
 
-constexpr int32_t kMoved = -1;  // instead of a face's depth
-
-// Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches is
+// Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches may be
 // chance. A face that kept still has a match nearly everywhere, but for the picture's left end, which the second
 // camera doesn't see.
-int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range) {
+int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range, bool* moved) {
     DisparityHistogram histogram;
     uint32_t matched = 0, unmatched = 0;
     const int32_t left = std::max(face.left, 0), right = std::min(face.right, images.disparity.cols);
@@ -63,26 +61,32 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
             unmatched += (x >= range) & (d[x] == 0) & (texture[x] > 15);
         }
     }
-    return 4 * unmatched > matched ? kMoved : histogram.mode(stepsPerPixel(range));
+    *moved = 4 * unmatched > matched;
+    return histogram.mode(stepsPerPixel(range));
 }
 
-// Finds the nearest of the faces that kept still. Without any, the subject is taken to be a pixel before most of what
-// is around it. False when those faces lie at different depths, only some of them have one, or those who moved look so
-// much smaller or larger that they must be far behind the others or before them.
+// Finds the nearest of the faces that kept still. Without any, the subject is taken to be at least two and a half
+// pixels before most of what is around it. False when those faces lie at different depths, only some of them have one,
+// or those who moved look so much smaller or larger that they must be far behind the others or before them.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t step = stepsPerPixel(range);
     std::vector<int32_t> depths;
     int32_t stillHeight = 0, movedHeight = 0;  // of the largest
+    int32_t byChance = 255;                    // the nearest of those who moved
     for (const FaceRect* face = faces.boxes; face != faces.boxes + faces.count; ++face) {
-        const int32_t depth = faceDepth(images, *face, range), height = face->bottom - face->top;
-        if (depth != kMoved) depths.push_back(depth);
-        int32_t& largest = depth == kMoved ? movedHeight : stillHeight;
-        largest = std::max(largest, height);
+        bool moved;
+        const int32_t depth = faceDepth(images, *face, range, &moved);
+        if (!moved)
+            depths.push_back(depth);
+        else if (depth)
+            byChance = std::min(byChance, depth);
+        int32_t& largest = moved ? movedHeight : stillHeight;
+        largest = std::max(largest, face->bottom - face->top);
     }
     found->moved = movedHeight > 0;
     const auto [smaller, larger] = std::minmax(movedHeight, stillHeight);
     if (smaller > 0 && 3 * smaller < 2 * larger) return false;
-    if (depths.empty()) depths.push_back(std::max(countWhere(images, 0, 0).mode(step) - step, 1));
+    if (depths.empty()) depths.push_back(std::clamp(countWhere(images, 0, 0).mode(step) - 5 * step / 2, 1, byChance));
     found->face = *std::min_element(depths.begin(), depths.end());
     return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
 }
@@ -255,9 +259,8 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
     inside.setTo(0, apartFromFaces(images.mask, faces));
     // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
     // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
-    // Somebody who moved doesn't: the whole subject then gets one depth, whatever was matched there.
-    const bool setOff = depths.levels <= 1 || depths.moved;
-    if (depths.moved) images.disparity.setTo(0, inside > 64);
+    // When somebody moved, the whole subject gets one depth, whatever was matched there.
+    const bool setOff = depths.levels <= 1;
     const float onePixel = 255.0f / static_cast<float>(range);
     const int32_t nearer = static_cast<int32_t>(-onePixel * 1.5f);
     const int32_t limit = static_cast<int32_t>(static_cast<float>(depths.face) + 2 * onePixel + 1.5f);
@@ -267,6 +270,7 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
             const uint32_t trust = 64u * m[x];
+            if (depths.moved && m[x] > 64) d[x] = static_cast<uint8_t>(depths.face), c[x] = trust;
             if (setOff) {
                 if (m[x] < 65) continue;
                 const int32_t offset = (std::clamp(m[x] - 32, 0, 128) * nearer) >> 7;
