@@ -47,21 +47,19 @@ DisparityHistogram countWhere(const CleanupImages& images, int32_t lowest, int32
 int32_t stepsPerPixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.5); }
 
 // Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches may be
-// chance. A face that kept still has a match nearly everywhere, but for the picture's left end, which the second
-// camera doesn't see.
+// chance. A face that kept still has a match nearly everywhere, unless something moves before it.
 int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range, bool* moved) {
     DisparityHistogram histogram;
-    uint32_t matched = 0, unmatched = 0;
+    uint32_t unmatched = 0;
     const int32_t left = std::max(face.left, 0), right = std::min(face.right, images.disparity.cols);
     for (int32_t y = std::max(face.top, 0); y < std::min(face.bottom, images.disparity.rows); ++y) {
         const uint8_t *d = images.disparity.ptr<uint8_t>(y), *texture = images.texture.ptr<uint8_t>(y);
         for (int32_t x = left; x < right; ++x) {
             histogram.add(d[x]);
-            matched += (x >= range) & (d[x] != 0);
-            unmatched += (x >= range) & (d[x] == 0) & (texture[x] > 15);
+            unmatched += (d[x] == 0) & (texture[x] > 15);
         }
     }
-    *moved = 4 * unmatched > matched;
+    *moved = 4 * unmatched > histogram.total;
     return histogram.mode(stepsPerPixel(range));
 }
 
