@@ -72,16 +72,18 @@ LevelTables bokehBlurMapLevels(const BokehRenderer& r, int focus, const BlurCurv
     return t;
 }
 
-// Moves each depth towards those around it, by up to `most`.
+// Moves each depth towards those around it, by up to `most`, but never away from the focus: outlines would go soft.
 constexpr int kDepthsAround = 24;
-WorkImage evenedDepths(const cv::Mat& depth, int most, MHandle memory) {
+WorkImage evenedDepths(const cv::Mat& depth, int focus, int most, MHandle memory) {
     WorkImage out(memory, depth.rows, depth.cols, CV_8U);
     boxMean(nullptr, depth, out, kDepthsAround);
     for (int y = 0; y < depth.rows; ++y) {
         const uint8_t* d = depth.ptr(y);
         uint8_t* o = out.ptr(y);
-        for (int x = 0, cols = depth.cols; x < cols; ++x)
-            o[x] = uint8_t(std::clamp<int>(o[x], d[x] - most, d[x] + most));
+        for (int x = 0, cols = depth.cols; x < cols; ++x) {
+            const int own = d[x], limit = std::clamp(focus, own - most, own + most);
+            o[x] = uint8_t(std::clamp<int>(o[x], std::min(own, limit), std::max(own, limit)));
+        }
     }
     return out;
 }
@@ -154,7 +156,7 @@ DepthSizeMaps depthSizeMaps(const BokehRenderer& r, int focus, const BlurCurve& 
                   blur = image(wide.size());
         cv::Mat band = depth.rowRange(wide);
         WorkImage evened;
-        if (hasSteps) band = evened = evenedDepths(band, halfStep, memory);
+        if (hasSteps) band = evened = evenedDepths(band, focus, halfStep, memory);
         for (int y = 0; y < band.rows; ++y) {
             const uint8_t* d = band.ptr(y);
             uint8_t *blurs = unsmoothed.ptr(y), *complements = complement.ptr(y), *ramps = ramp.ptr(y);
