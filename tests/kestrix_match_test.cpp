@@ -343,7 +343,8 @@ TEST(KestrixJobFaces, GoToTheNetworkOnlyWhenAllAreSmall) {
     }
 }
 
-// Where the cameras are rolled against each other, the job sees the frame a little turned.
+// Where the cameras are rolled against each other, the job sees the frame a little turned. The map of people will go
+// with the first face: the one in focus.
 TEST(KestrixJobFaces, LieWhereTheJobSeesThem) {
     NetRunner runner;
     KxDepthContext ctx;
@@ -352,12 +353,13 @@ TEST(KestrixJobFaces, LieWhereTheJobSeesThem) {
     ctx.mainWidth = ctx.workWidth = ctx.rectifiedWidth = ctx.jobWidth = 400;
     ctx.mainHeight = ctx.workHeight = ctx.rectifiedHeight = ctx.jobHeight = 300;
     ctx.mainHomography << 1, -0.0625, -12, 0.0625, 1, -4, 0, 0, 1;
-    ctx.faceCount = 2;
+    ctx.faceCount = 3;
     ctx.faces[0] = {420, 100, 460, 140};  // beside the frame
-    ctx.faces[1] = {120, 60, 160, 100};
+    ctx.faces[1] = {220, 60, 260, 100};
+    ctx.faces[2] = {120, 60, 160, 100};
     kxDepthSetFocus(&ctx, 140, 80);
     kxPrepareJobFaces(&ctx);
-    ASSERT_EQ(ctx.job.faceCount, 1);
+    ASSERT_EQ(ctx.job.faceCount, 2);
     const FaceRect& face = ctx.job.faces[0];
     EXPECT_EQ(std::vector({face.left, face.top, face.right, face.bottom}), std::vector({104, 63, 141, 106}));
     EXPECT_EQ(std::pair(ctx.job.focusX, ctx.job.focusY), std::pair(123, 84));

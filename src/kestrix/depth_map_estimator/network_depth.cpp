@@ -149,6 +149,12 @@ void kxPrepareJobFaces(KxDepthContext* ctx) {
     if (!cv::Rect(0, 0, ctx->mainWidth, ctx->mainHeight).contains({ctx->focusX, ctx->focusY})) return;
     const cv::Point focus = inJob(*ctx, inWork(*ctx, ctx->focusX, ctx->focusY));
     job.focusX = focus.x, job.focusY = focus.y;
+    int first = 0;
+    auto away = [&](const FaceRect& f) { return cv::norm(cv::Point(f.left + f.right, f.top + f.bottom) / 2 - focus); };
+    for (int i = 1; i < job.faceCount; ++i)
+        if (away(job.faces[i]) < away(job.faces[first])) first = i;
+    std::swap(job.faces[0], job.faces[first]);
+    std::swap(job.faceValues[0], job.faceValues[first]);
 }
 
 bool kxFindPerson(const KxDepthContext& ctx, uint8_t* blocks, int32_t gridWidth, int32_t gridHeight) {

@@ -6,8 +6,9 @@
 
 struct KxDepthContext;
 
-// Chooses the way of the job that is about to start: its faces are those that the network will be asked about, or none
-// when the views are to be matched. On the frame thread, once the job has its colour image and before it runs.
+// Chooses the way of the job that is about to start: its faces are those that the network will be asked about, the one
+// in focus first, or none when the views are to be matched. On the frame thread, once the job has its colour image and
+// before it runs.
 void kxPrepareJobFaces(KxDepthContext* ctx);
 
 // Fills the map of blocks: 200 and 100. False when the job has no faces, when the network fails or overlooks somebody
