@@ -309,7 +309,7 @@ typedef struct VideoParam {
     int32_t blurLevel;      /* 0 (unchanged copy) to 100, which blurs as much as an intensity of 15 to 30
                                does in a photograph of the frame's size */
     uint64_t refresh;       /* 1: depth follows the scene; 0: stays as it is */
-    FaceRect* faces;        /* in main-image pixels; may be null */
+    FaceRect* faces;        /* in main-image pixels, from the same frame as the focus point; may be null */
     int32_t* faceValues;    /* one a face, as in DisparityParam */
     int32_t faceCount;      /* the first 16 are used */
 } VideoParam;

@@ -112,18 +112,23 @@ TEST(FaceCleanup, LearnsNothingFromAFaceWithoutDepth) {
 }
 
 TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
-    for (bool friendKeptStill : {false, true}) {
+    struct Case {
+        int rows;  // that moved
+        int faces, depth;
+    };
+    // With a friend who kept still she gets his depth, else that of her clothes, else some pixels before the wall.
+    for (const Case& c : {Case{250, 2, 60}, {250, 1, 60}, {kRows, 1, 190}}) {
         Portrait p(60, 200);
-        for (int y = 0; y < 250; ++y)  // a few matches by chance, most of them far
+        for (int y = 0; y < c.rows; ++y)  // a few matches by chance, most of them far
             for (int x = 0; x < kCols; ++x)
                 if (p.subject.at<uint8_t>(y, x))
                     p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 3 ? 210 : 30;
         p.images.confidence.setTo(0, p.images.disparity == 0);
         FaceRect two[] = {p.face, {170, 250, 230, 300}};
         uint32_t codes[] = {1, 1};
-        ASSERT_EQ(dispPostFaces(p.images, {two, codes, friendKeptStill ? 2 : 1}, {}, kRange), 0u);
+        ASSERT_EQ(dispPostFaces(p.images, {two, codes, c.faces}, {}, kRange), 0u);
         p.refine();
-        EXPECT_GT(p.shareAt(friendKeptStill ? 60 : 190), 0.98);  // the friend's depth, or some pixels before the wall
+        EXPECT_GT(p.shareAt(c.depth), 0.98) << c.rows << ' ' << c.faces;
     }
 }
 

@@ -46,9 +46,11 @@ DisparityHistogram countWhere(const CleanupImages& images, int32_t lowest, int32
 // How many steps of the map a pixel of disparity is, rounded.
 int32_t stepsPerPixel(int32_t range) { return static_cast<int32_t>(255.0 / range + 0.5); }
 
+constexpr int32_t kMoved = -1;  // instead of a face's depth
+
 // Of somebody who moved up or down between the exposures, much has texture and yet no match, and what matches may be
 // chance. A face that kept still has a match nearly everywhere, unless something moves before it.
-int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range, bool* moved) {
+int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t range) {
     DisparityHistogram histogram;
     uint32_t unmatched = 0;
     const int32_t left = std::max(face.left, 0), right = std::min(face.right, images.disparity.cols);
@@ -59,32 +61,30 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
             unmatched += (d[x] == 0) & (texture[x] > 15);
         }
     }
-    *moved = 4 * unmatched > histogram.total;
-    return histogram.mode(stepsPerPixel(range));
+    return 4 * unmatched > histogram.total ? kMoved : histogram.mode(stepsPerPixel(range));
 }
 
-// Finds the nearest of the faces that kept still. Without any, the subject is taken to be at least two and a half
-// pixels before most of what is around it. False when those faces lie at different depths, only some of them have one,
-// or those who moved look so much smaller or larger that they must be far behind the others or before them.
+// Finds the nearest of the faces that kept still. Without any, the subject is taken to be where most of it matches, but
+// at least two and a half pixels before most of what is around it. False when those faces lie at different depths, only
+// some of them have one, or those who moved look so much smaller or larger that they must be far behind the others or
+// before them.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t step = stepsPerPixel(range);
     std::vector<int32_t> depths;
     int32_t stillHeight = 0, movedHeight = 0;  // of the largest
-    int32_t byChance = 255;                    // the nearest of those who moved
     for (const FaceRect* face = faces.boxes; face != faces.boxes + faces.count; ++face) {
-        bool moved;
-        const int32_t depth = faceDepth(images, *face, range, &moved);
-        if (!moved)
-            depths.push_back(depth);
-        else if (depth)
-            byChance = std::min(byChance, depth);
-        int32_t& largest = moved ? movedHeight : stillHeight;
-        largest = std::max(largest, face->bottom - face->top);
+        const int32_t depth = faceDepth(images, *face, range), height = face->bottom - face->top;
+        if (depth != kMoved) depths.push_back(depth);
+        int32_t& largest = depth == kMoved ? movedHeight : stillHeight;
+        largest = std::max(largest, height);
     }
     found->moved = movedHeight > 0;
     const auto [smaller, larger] = std::minmax(movedHeight, stillHeight);
     if (smaller > 0 && 3 * smaller < 2 * larger) return false;
-    if (depths.empty()) depths.push_back(std::clamp(countWhere(images, 0, 0).mode(step) - 5 * step / 2, 1, byChance));
+    if (depths.empty()) {
+        const int32_t own = countWhere(images, 220, 255).mode(step), around = countWhere(images, 0, 0).mode(step);
+        depths.push_back(std::clamp(around - 5 * step / 2, 1, own ? own : 255));
+    }
     found->face = *std::min_element(depths.begin(), depths.end());
     return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
 }
