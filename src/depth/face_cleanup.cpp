@@ -257,7 +257,6 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
     inside.setTo(0, apartFromFaces(images.mask, faces));
     // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
     // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
-    // When somebody moved, the whole subject gets one depth, whatever was matched there.
     const bool setOff = depths.levels <= 1;
     const float onePixel = 255.0f / static_cast<float>(range);
     const int32_t nearer = static_cast<int32_t>(-onePixel * 1.5f);
@@ -268,6 +267,7 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
             const uint32_t trust = 64u * m[x];
+            // When somebody moved, the whole subject gets one depth, whatever was matched there.
             if (depths.moved && m[x] > 64) d[x] = static_cast<uint8_t>(depths.face), c[x] = trust;
             if (setOff) {
                 if (m[x] < 65) continue;
