@@ -74,8 +74,7 @@ inline uint8_t mixShare(int own, int refocused, int share) {
     return uint8_t((refocused * s + own * (256 - s) + 128) >> 8);
 }
 
-// What a frame becomes with this blur map, which has half its size. share: the refocused picture's in luma
-// that isn't sharp.
+// What a frame becomes with this blur map, which has half its size. share: the refocused picture's in what isn't sharp.
 struct Frame {
     Plane half, halfChroma, quarter, quarterChroma, blurred, blurredChroma, luma, chroma;
 
@@ -95,11 +94,16 @@ struct Frame {
                              main.desc.height)),
           chroma(doubleOnto(mix(halfChroma, doubleOnto(blurredChroma, halfChroma.width, halfChroma.height), map, 2),
                             main.desc.width / 2, main.desc.height / 2)) {
-        // What is sharp has the frame's own luma, in whole blocks of 2 x 2.
+        // What is sharp is the frame's own, in whole blocks of 2 x 2.
         auto shareAt = [&](int x, int y) { return map.at(x, y) <= threshold ? 0 : share; };
         for (int y = 0; y < map.height * 2; ++y)
             for (int x = 0; x < map.width * 2; ++x)
                 luma.row(y)[x] = mixShare(main.planes[0].at(x, y), luma.at(x, y), shareAt(x / 2, y / 2));
+        const bool pairs = main.planes.size() == 2;
+        chroma = make(map.width, map.height, 2, [&](int x, int y, int c) {
+            const int own = pairs ? main.planes[1].at(x, y, c) : main.planes[1 + c].at(x, y);
+            return mixShare(own, chroma.at(x, y, c), shareAt(x, y));
+        });
     }
 
     testing::AssertionResult is(const Picture& out) const {

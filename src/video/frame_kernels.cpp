@@ -143,10 +143,10 @@ inline uint16_t mixShare(uint32_t own, uint32_t refocused, uint8_t share) {
     return uint16_t(refocused * s + own * (256 - s) + 128);
 }
 
-// One row of output luma: two pixels for each share.
+// One row of output luma or chroma pairs: two bytes for each share.
 template <bool InPlace>
-void putLuma(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* own, int count,
-             uint8_t* out) {
+void putRow(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* own, int count,
+            uint8_t* out) {
     for (int x = 0; x < count; ++x) {
         const uint32_t sharp = loadPair((InPlace ? out : own) + 2 * x), refocused = loadPair(enlarged + 2 * x);
         const uint16_t first = mixShare(sharp & 255, refocused & 255, shares[x]);
@@ -156,12 +156,9 @@ void putLuma(const uint8_t* __restrict enlarged, const uint8_t* __restrict share
     }
 }
 
-void splitPairs(const uint8_t* pairs, int count, uint8_t* __restrict first, uint8_t* __restrict second) {
-    for (int x = 0; x < count; ++x) {
-        const uint32_t v = loadPair(pairs + 2 * x);
-        first[x] = uint8_t(v);
-        second[x] = uint8_t(v >> 8);
-    }
+// The same for a plane of V or U, from every second byte of the pairs.
+void putPlane(const uint8_t* enlarged, const uint8_t* shares, const uint8_t* own, int count, uint8_t* out) {
+    for (int x = 0; x < count; ++x) out[x] = uint8_t(mixShare(own[x], enlarged[2 * x], shares[x]) >> 8);
 }
 
 // The half-size blurred picture, row after row from the quarter-size one. Ask for rows in rising order.
@@ -213,7 +210,7 @@ struct Output {
         auto put = [&](int y, const uint8_t* enlarged) {
             uint8_t* row = out->plane[0] + int64_t(y) * out->pitch[0];
             const uint8_t* own = main->plane[0] + int64_t(y) * main->pitch[0];
-            (own == row ? putLuma<true> : putLuma<false>)(enlarged, engine->refocusedShare.row(y / 2), own, width, row);
+            (own == row ? putRow<true> : putRow<false>)(enlarged, engine->refocusedShare.row(y / 2), own, width, row);
             if (oddWidth) row[2 * width] = enlarged[2 * width - 1];
         };
         // Output rows lie in pairs between the rows of the half-size picture, one above the first and below the last.
@@ -244,13 +241,18 @@ struct Output {
         auto mixRow = [&](int y, uint8_t* to) {
             mixPairs(sharp.row(y, 1), blurred.chroma(y), map.row(2 * y), pairs, to);
         };
-        const ChromaView to = chromaView(*out);
+        const ChromaView from = chromaView(*main), to = chromaView(*out);
         auto put = [&](int y, uint8_t* enlarged) {
             if (outPairs > 2 * pairs) std::copy_n(enlarged + 4 * pairs - 2, 2, enlarged + 4 * pairs);
-            if (to.inPairs())
-                std::copy_n(enlarged, 2 * outPairs, to.pairs(y));
-            else
-                splitPairs(enlarged, outPairs, to.v.row(y), to.u.row(y));
+            const uint8_t* shares = engine->refocusedShare.row(y);
+            if (to.inPairs()) {
+                const uint8_t* own = from.pairs(y);
+                uint8_t* row = to.pairs(y);
+                (own == row ? putRow<true> : putRow<false>)(enlarged, shares, own, outPairs, row);
+            } else {
+                putPlane(enlarged, shares, from.v.row(y), outPairs, to.v.row(y));
+                putPlane(enlarged + 1, shares, from.u.row(y), outPairs, to.u.row(y));
+            }
         };
         const int first = band.first(height), end = band.end(height);
         if (first >= end) return;

@@ -1,7 +1,7 @@
 // The picture work of one frame, at its own size, half and a quarter of it:
 //
 //     frame -> half size -> quarter size -> blurred, doubled -> mixed with the half-size one by the blur map, doubled
-//           -> output, with the frame's own luma where it is sharp
+//           -> output, the frame's own where it is sharp
 //
 // All work on the engine's images and its stripe pool. No result depends on how many workers there are.
 #pragma once
@@ -17,6 +17,5 @@ void bkvdBuildFramePyramid(VideoEngine* engine, const ImageDesc* main);
 // Fills quarterBlurred.
 void bkvdBlurBackground(VideoEngine* engine);
 
-// Writes the output from halfSharp, quarterBlurred and halfBlurMap, its luma mixed with main's by refocusedShare. out
-// may be main.
+// Writes the output from halfSharp, quarterBlurred and halfBlurMap, mixed with main by refocusedShare. out may be main.
 void bkvdUpsampleToOutput(VideoEngine* engine, const ImageDesc* main, ImageDesc* out);

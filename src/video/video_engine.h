@@ -109,7 +109,7 @@ struct VideoEngine {
     VideoImage previousBlurMap;
     cv::Point2f previousPath;  // subjectPath at that time
     bool previousBlurMapValid = false;
-    VideoImage refocusedShare;      // of luma: 0 the frame's own .. 255 the refocused picture's. Half size
+    VideoImage refocusedShare;      // 0 the frame's own .. 255 the refocused picture's. Half size
     int32_t calmFrames = 0;         // in a row without motion or another focus, until that counts as calm
     std::vector<int> calmPicture;   // that calm is measured against, see bkvdHasMoved
     VideoFrameParams choice = {};   // and the focus point and blur level
