@@ -121,8 +121,9 @@ uint32_t QVX_BKVD_Process(VideoContext* handle, const ImageDesc* main, const Ima
         restartWhenDue(*handle, param->refresh != 0);
         ++handle->frameCount;
         VideoFrameParams frame = {param->focusX, param->focusY, param->blurLevel, 0, param->refresh};
-        const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, result, &frame);
+        // Measured first: result may be main.
         const int distance = focusDistance(*handle, main, aux, *param);
+        const uint32_t status = bkvdProcessFrame(handle->engine.get(), main, aux, result, &frame);
         return report(*handle, classify(*handle, status, distance, *param));
     });
 }
