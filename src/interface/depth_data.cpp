@@ -75,6 +75,7 @@ uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth) {
         extra[1] = map.faceCount;
         MMemCpy(&extra[2], map.faces, faceBytes);
 
+        depth->image = {};  // also the planes that a gray image doesn't have
         imgDescGrayFromPlane(&depth->image, const_cast<uint8_t*>(map.rows), map.pitch, map.height, map.width);
         depth->extra = extra.data();
         depth->extraSize = static_cast<int32_t>(extra.size() * sizeof(uint32_t));
