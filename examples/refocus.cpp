@@ -22,6 +22,7 @@ struct Options {
     bool hasFocus = false;       // else the middle of the picture
     int focusX = 0, focusY = 0;  // pixels
     int intensity = 80;
+    int turn = 0;  // as DisparityParam's orientation
     std::string portrait;
     FaceRect face = {};
 };
@@ -59,9 +60,10 @@ cv::Mat copyOfGray(const ImageDesc& image) {
 }
 
 void setUp(const Camera& camera, const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration,
-           uint32_t effectMode) {
-    // The full image sizes of the two cameras.
+           uint32_t effectMode, int turn = 0) {
+    // The full image sizes of the two cameras, as their sensors deliver them.
     CameraImageInfo sizes = {main.width, main.height, aux.width, aux.height};
+    if (turn % 180) sizes = {main.height, main.width, aux.height, aux.width};
     const uint32_t status = QVX_BKIM_SetCameraImageInfo(camera.handle, &sizes);
     const bool not4to3 = status == QVX_BAD_ARGUMENT;  // which is fine
     if (!not4to3) check(status, "The camera sizes are refused: give two photographs");
@@ -72,16 +74,17 @@ void setUp(const Camera& camera, const ImageDesc& main, const ImageDesc& aux, st
     check(QVX_BKIM_SetRefocusEffectMode(camera.handle, effectMode), "This effect is not available");
 }
 
-void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration, const RenderParam& render,
-             ImageDesc& result, cv::Mat& depthMap) {
+void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& calibration, int turn,
+             const RenderParam& render, ImageDesc& result, cv::Mat& depthMap) {
     Camera camera;
-    setUp(camera, main, aux, calibration, QVX_EFFECT_REFOCUS);
+    setUp(camera, main, aux, calibration, QVX_EFFECT_REFOCUS, turn);
 
     DisparityParam param;
     check(QVX_BKIM_GetDefaultParam(&param), "There are no default settings");
+    param.orientation = turn;
     timed("Working out distances", [&] {
         check(QVX_BKIM_CalcDisparityData(camera.handle, &main, &aux, &param),
-              "The pictures can't be compared: give two of one moment, from cameras side by side");
+              "The pictures can't be compared: give two of one moment, from cameras side by side, or see --turn");
     });
 
     DepthImage depth = {};
@@ -148,6 +151,8 @@ int help() {
         "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
+        "  --turn 90|180|270             where the second camera isn't to the right in the picture: the clockwise\n"
+        "                                turn that would bring it there. Near and far exchanged? Take the opposite\n"
         "Writes refocused.png and depth.png (dark is near) into the current folder.\n"
         "./refocus.sh --portrait PHOTO --face X,Y,WIDTH,HEIGHT\n"
         "                                keeps the people in PHOTO and turns the rest black: portrait.png and\n"
@@ -170,6 +175,8 @@ std::string parse(int argc, char** argv, Options& o) {
             o.hasFocus = true, ++i;
         else if (arg == "--intensity" && std::sscanf(value, "%d%c", &o.intensity, &rest) == 1 && o.intensity >= 0 &&
                  o.intensity <= 100)
+            ++i;
+        else if (arg == "--turn" && std::sscanf(value, "%d%c", &o.turn, &rest) == 1 && o.turn >= 0 && o.turn % 90 == 0)
             ++i;
         else if (arg == "--portrait" && *value)
             o.portrait = value, ++i;
@@ -226,7 +233,8 @@ void run(const Options& o) {
                                      " differ in shape: give two pictures of one moment, or the cameras' calibration");
         if (aux.size() != main.size()) cv::resize(aux, aux, main.size(), 0, 0, cv::INTER_AREA);
         std::puts("No calibration file: assuming two equal, level cameras side by side");
-        calibration = scene::levelCalibration(main.cols, main.rows);
+        calibration = o.turn % 180 ? scene::levelCalibration(main.rows, main.cols)
+                                   : scene::levelCalibration(main.cols, main.rows);
     } else {
         std::ifstream file(o.calibration, std::ios::binary);
         calibration.assign(std::istreambuf_iterator<char>(file), {});
@@ -239,7 +247,7 @@ void run(const Options& o) {
     std::printf("Refocusing %d x %d pixels on (%d, %d), intensity %d\n", main.cols, main.rows, render.focusX,
                 render.focusY, render.intensity);
     cv::Mat depth;
-    refocus(mainImage.desc, auxImage.desc, calibration, render, result.desc, depth);
+    refocus(mainImage.desc, auxImage.desc, calibration, o.turn, render, result.desc, depth);
 
     write("refocused.png", scene::toBgr(result.desc));
     write("depth.png", depth);

@@ -30,6 +30,7 @@ struct Options {
     bool hasFocus = false;       // else the middle of the picture
     int focusX = 0, focusY = 0;  // pixels
     int blur = 100;
+    int turn = 0;  // see QVX_BKVD_SetImageDegree
 };
 
 // What to film: fills both views and the focus point, false at the end.
@@ -138,7 +139,9 @@ struct Video {
 };
 
 void refocus(const Film& film, const Options& o) {
-    std::vector<uint8_t> calibration = scene::levelCalibration(film.width, film.height);
+    CameraImageInfo sizes = {film.width, film.height, film.width, film.height};  // as the sensors deliver them
+    if (o.turn % 180) sizes = {film.height, film.width, film.height, film.width};
+    std::vector<uint8_t> calibration = scene::levelCalibration(sizes.mainWidth, sizes.mainHeight);
     if (!o.calibration.empty()) {
         std::ifstream file(o.calibration, std::ios::binary);
         calibration.assign(std::istreambuf_iterator<char>(file), {});
@@ -146,11 +149,11 @@ void refocus(const Film& film, const Options& o) {
             throw std::runtime_error(o.calibration + " can't be read: give the module's calibration data");
     }
     Video video;
-    const CameraImageInfo sizes = {film.width, film.height, film.width, film.height};
     check(QVX_BKVD_SetCameraImageInfo(video.handle, &sizes), "The sizes are refused");
     const CaliData data = {calibration.data(), uint32_t(calibration.size())};
     check(QVX_BKVD_SetCaliData(video.handle, &data),
           "This is no calibration data: give the 2048, 512 or 4112 bytes that the camera module delivers");
+    check(QVX_BKVD_SetImageDegree(video.handle, o.turn), "The turn is refused");
     VideoParam param;
     check(QVX_BKVD_GetDefaultParam(&param), "There are no default settings");
     param.blurLevel = o.blur;
@@ -200,6 +203,8 @@ int help() {
         "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --blur N                      strength of the blur, 0 to 100 (default: 100)\n"
+        "  --turn 90|180|270             where the second camera isn't to the right in the picture: the clockwise\n"
+        "                                turn that would bring it there\n"
         "  --output FILE                 where the result goes (default: refocused.mp4)");
     return 0;
 }
@@ -223,6 +228,9 @@ std::string parse(int argc, char** argv, Options& o) {
         else if (word == "--focus" && std::sscanf(argv[i], "%d,%d%c", &o.focusX, &o.focusY, &end) == 2)
             o.hasFocus = true;
         else if (word == "--blur" && std::sscanf(argv[i], "%d%c", &o.blur, &end) == 1 && o.blur >= 0 && o.blur <= 100)
+            continue;
+        else if (word == "--turn" && std::sscanf(argv[i], "%d%c", &o.turn, &end) == 1 && o.turn >= 0 &&
+                 o.turn % 90 == 0)
             continue;
         else
             return word;
