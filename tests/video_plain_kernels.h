@@ -61,17 +61,22 @@ inline Plane blur(const Plane& s, const std::vector<int>& weights, int shift, bo
     });
 }
 
-// step: map pixels for one of the planes'.
-inline Plane mix(const Plane& sharp, const Plane& blurred, const Plane& map, int step) {
-    return make(sharp.width, sharp.height, sharp.bytes, [&](int x, int y, int c) {
-        const int m = map.at(step * x, step * y);
-        return (blurred.at(x, y, c) * m + sharp.at(x, y, c) * (255 - m) + 128) >> 8;
-    });
-}
-
 inline uint8_t mixShare(int own, int refocused, int share) {
     const int s = share < 128 ? share : share + 1;
     return uint8_t((refocused * s + own * (256 - s) + 128) >> 8);
+}
+
+inline Plane mixLuma(const Plane& sharp, const Plane& blurred, const Plane& map) {
+    return make(sharp.width, sharp.height, 1, [&](int x, int y, int) {
+        const int m = map.at(x, y);
+        return (blurred.at(x, y) * m + sharp.at(x, y) * (255 - m) + 128) >> 8;
+    });
+}
+
+inline Plane mixChroma(const Plane& sharp, const Plane& blurred, const Plane& map) {
+    return make(sharp.width, sharp.height, 2, [&](int x, int y, int c) {
+        return mixShare(sharp.at(x, y, c), blurred.at(x, y, c), map.at(2 * x, 2 * y));
+    });
 }
 
 // What a frame becomes with this blur map, which has half its size. share: the refocused picture's in what isn't sharp.
@@ -90,9 +95,9 @@ struct Frame {
                               : blur(quarter, {8, 28, 56, 72, 56, 28, 8}, 16, true)),
           blurredChroma(mode == 2 ? blur(quarterChroma, {1, 4, 6, 4, 1}, 8, false)
                                   : blur(quarterChroma, {1, 2, 1}, 4, false)),
-          luma(doubleCentred(mix(half, doubleCentred(blurred, half.width, half.height), map, 1), main.desc.width,
+          luma(doubleCentred(mixLuma(half, doubleCentred(blurred, half.width, half.height), map), main.desc.width,
                              main.desc.height)),
-          chroma(doubleOnto(mix(halfChroma, doubleOnto(blurredChroma, halfChroma.width, halfChroma.height), map, 2),
+          chroma(doubleOnto(mixChroma(halfChroma, doubleOnto(blurredChroma, halfChroma.width, halfChroma.height), map),
                             main.desc.width / 2, main.desc.height / 2)) {
         // What is sharp is the frame's own, in whole blocks of 2 x 2.
         auto shareAt = [&](int x, int y) { return map.at(x, y) <= threshold ? 0 : share; };

@@ -126,21 +126,22 @@ void mix(const uint8_t* sharp, const uint8_t* blurred, const uint8_t* map, int w
     }
 }
 
-// The same for chroma pairs, each by the map's value for its first pixel.
-void mixPairs(const uint8_t* sharp, const uint8_t* blurred, const uint8_t* map, int pairs, uint8_t* __restrict out) {
-    for (int x = 0; x < pairs; ++x) {
-        const uint32_t m = loadPair(map + 2 * x) & 255, rest = 255 - m;
-        const uint32_t s = loadPair(sharp + 2 * x), b = loadPair(blurred + 2 * x);
-        const uint32_t first = (b & 255) * m + (s & 255) * rest + 128, second = (b >> 8) * m + (s >> 8) * rest + 128;
-        const uint16_t pair = uint16_t(first >> 8 | (second & 0xFF00));
-        std::memcpy(out + 2 * x, &pair, 2);
-    }
-}
-
 // own where the share is 0, refocused where it is 255, both exactly. The result's upper byte counts.
 inline uint16_t mixShare(uint32_t own, uint32_t refocused, uint8_t share) {
     const uint16_t s = uint16_t(share + (share >> 7));  // 0 .. 256
     return uint16_t(refocused * s + own * (256 - s) + 128);
+}
+
+// Chroma pairs, each by the map's value for its first pixel. A plain wall keeps its colour exactly: one level less, and
+// an edge would show where the frame's own begins.
+void mixPairs(const uint8_t* sharp, const uint8_t* blurred, const uint8_t* map, int pairs, uint8_t* __restrict out) {
+    for (int x = 0; x < pairs; ++x) {
+        const uint8_t m = uint8_t(loadPair(map + 2 * x));
+        const uint32_t s = loadPair(sharp + 2 * x), b = loadPair(blurred + 2 * x);
+        const uint16_t first = mixShare(s & 255, b & 255, m), second = mixShare(s >> 8, b >> 8, m);
+        const uint16_t pair = uint16_t(first >> 8 | (second & 0xFF00));
+        std::memcpy(out + 2 * x, &pair, 2);
+    }
 }
 
 // One row of output luma or chroma pairs: two bytes for each share.
