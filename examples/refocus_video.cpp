@@ -175,7 +175,8 @@ void refocus(const Film& film, const Options& o) {
         due = start + interval;
         const uint32_t status = QVX_BKVD_Process(video.handle, &main.desc, &aux.desc, &result.desc, &param);
         const auto took = Clock::now() - start;
-        if (status < 0x10000) check(status, "A frame is refused: both videos must keep their size");
+        if (status < 0x10000)
+            check(status, "A frame is refused: both videos must keep their size, and the calibration must fit --turn");
         spent += took;
         inTime += took <= interval;
         writer.write(scene::toBgr(result.desc));
