@@ -132,29 +132,27 @@ inline uint16_t mixShare(uint32_t own, uint32_t refocused, uint8_t share) {
     return uint16_t(refocused * s + own * (256 - s) + 128);
 }
 
+// Two bytes by one share.
+inline void mixPair(uint32_t own, uint32_t refocused, uint8_t share, uint8_t* out) {
+    const uint16_t first = mixShare(own & 255, refocused & 255, share);
+    const uint16_t second = mixShare(own >> 8, refocused >> 8, share);
+    const uint16_t pair = uint16_t(first >> 8 | (second & 0xFF00));
+    std::memcpy(out, &pair, 2);
+}
+
 // Chroma pairs, each by the map's value for its first pixel. A plain wall keeps its colour exactly: one level less, and
 // an edge would show where the frame's own begins.
 void mixPairs(const uint8_t* sharp, const uint8_t* blurred, const uint8_t* map, int pairs, uint8_t* __restrict out) {
-    for (int x = 0; x < pairs; ++x) {
-        const uint8_t m = uint8_t(loadPair(map + 2 * x));
-        const uint32_t s = loadPair(sharp + 2 * x), b = loadPair(blurred + 2 * x);
-        const uint16_t first = mixShare(s & 255, b & 255, m), second = mixShare(s >> 8, b >> 8, m);
-        const uint16_t pair = uint16_t(first >> 8 | (second & 0xFF00));
-        std::memcpy(out + 2 * x, &pair, 2);
-    }
+    for (int x = 0; x < pairs; ++x)
+        mixPair(loadPair(sharp + 2 * x), loadPair(blurred + 2 * x), uint8_t(loadPair(map + 2 * x)), out + 2 * x);
 }
 
 // One row of output luma or chroma pairs: two bytes for each share.
 template <bool InPlace>
 void putRow(const uint8_t* __restrict enlarged, const uint8_t* __restrict shares, const uint8_t* own, int count,
             uint8_t* out) {
-    for (int x = 0; x < count; ++x) {
-        const uint32_t sharp = loadPair((InPlace ? out : own) + 2 * x), refocused = loadPair(enlarged + 2 * x);
-        const uint16_t first = mixShare(sharp & 255, refocused & 255, shares[x]);
-        const uint16_t second = mixShare(sharp >> 8, refocused >> 8, shares[x]);
-        const uint16_t both = uint16_t(first >> 8 | (second & 0xFF00));
-        std::memcpy(out + 2 * x, &both, 2);
-    }
+    for (int x = 0; x < count; ++x)
+        mixPair(loadPair((InPlace ? out : own) + 2 * x), loadPair(enlarged + 2 * x), shares[x], out + 2 * x);
 }
 
 // The same for a plane of V or U, from every second byte of the pairs.
