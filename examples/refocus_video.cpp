@@ -76,6 +76,7 @@ Film openFilm(const Options& o) {
     auto open = [&o](const std::string& path) {
         auto video = std::make_shared<cv::VideoCapture>(path);
         if (!video->isOpened()) throw std::runtime_error(path + " can't be read: give a video file");
+        video->set(cv::CAP_PROP_ORIENTATION_AUTO, 1);  // newer OpenCVs leave upright videos lying unless asked
         std::error_code none;
         if (std::filesystem::equivalent(path, o.output, none))
             throw Misuse("--output would overwrite " + path + ": give another name");
@@ -100,8 +101,15 @@ Film openFilm(const Options& o) {
     film.frames = std::max(int(main->get(cv::CAP_PROP_FRAME_COUNT)), 0);
     const double rate = main->get(cv::CAP_PROP_FPS);
     if (rate >= 1 && rate <= 240) film.rate = rate;
+    auto read = [](cv::VideoCapture& video, cv::Mat& picture) {
+        if (!video.read(picture)) return false;
+        // OpenCV 4.6 turns upright videos upside down.
+        if (CV_VERSION_MAJOR == 4 && CV_VERSION_MINOR == 6 && int(video.get(cv::CAP_PROP_ORIENTATION_META)) % 180)
+            cv::rotate(picture, picture, cv::ROTATE_180);
+        return true;
+    };
     film.next = [=](int, cv::Mat& a, cv::Mat& b, VideoParam& p) {
-        if (!main->read(a) || !aux->read(b)) return false;
+        if (!read(*main, a) || !read(*aux, b)) return false;
         for (cv::Mat* picture : {&a, &b}) *picture = (*picture)(cv::Rect(0, 0, picture->cols & ~1, picture->rows & ~1));
         p.focusX = o.hasFocus ? o.focusX : a.cols / 2;
         p.focusY = o.hasFocus ? o.focusY : a.rows / 2;
