@@ -47,11 +47,11 @@ inline Plane doubleOnto(const Plane& s, int width, int height) {
     });
 }
 
-// repeatsCentre: what stands for samples beyond the left and right edge.
+// repeatsCentre: what stands for samples beyond the left and right edge. Chroma is rounded down.
 inline Plane blur(const Plane& s, const std::vector<int>& weights, int shift, bool repeatsCentre) {
     const int reach = int(weights.size()) / 2;
     return make(s.width, s.height, s.bytes, [&](int x, int y, int c) {
-        uint32_t sum = 1u << (shift - 1);
+        uint32_t sum = s.bytes == 1 ? 1u << (shift - 1) : 0;
         for (int j = -reach; j <= reach; ++j)
             for (int i = -reach; i <= reach; ++i) {
                 const bool outside = x + i < 0 || x + i >= s.width;
@@ -94,7 +94,7 @@ struct Frame {
                   : mode == 2 ? blur(quarter, {4, 13, 30, 51, 60, 51, 30, 13, 4}, 16, true)
                               : blur(quarter, {8, 28, 56, 72, 56, 28, 8}, 16, true)),
           blurredChroma(mode == 2 ? blur(quarterChroma, {1, 4, 6, 4, 1}, 8, false)
-                                  : blur(quarterChroma, {1, 2, 1}, 4, false)),
+                                  : blur(quarterChroma, {8, 6, 2}, 8, false)),
           luma(doubleCentred(mixLuma(half, doubleCentred(blurred, half.width, half.height), map), main.desc.width,
                              main.desc.height)),
           chroma(doubleOnto(mixChroma(halfChroma, doubleOnto(blurredChroma, halfChroma.width, halfChroma.height), map),

@@ -61,7 +61,8 @@ struct Kernel {
     bool repeatsCentre;  // what stands for pixels beyond the left and right edge: the middle one, or the last
 };
 
-constexpr Kernel<3> kBlur3 = {{1, 2, 1}, 4, false};
+// For chroma. Puts it back to where the luma is: both enlargements leave it 3 pixels of the frame too far left and up.
+constexpr Kernel<3> kBlur3 = {{8, 6, 2}, 8, false};
 constexpr Kernel<5> kBlur5 = {{1, 4, 6, 4, 1}, 8, false};
 constexpr Kernel<7> kBlur7 = {{8, 28, 56, 72, 56, 28, 8}, 16, true};
 constexpr Kernel<9> kBlur9 = {{4, 13, 30, 51, 60, 51, 30, 13, 4}, 16, true};
@@ -90,9 +91,10 @@ void blurAcross(const Kernel<Taps>& k, const uint8_t* src, int bytes, uint16_t* 
     for (int i = end; i < bytes; ++i) edge(i);
 }
 
+// half: half a level of the sum, or 0 to round down.
 template <class Sum, int Taps>
-void blurDown(const Kernel<Taps>& k, const uint16_t* const (&rows)[Taps], int bytes, uint8_t* __restrict out) {
-    const Sum half = Sum(1u << (k.shift - 1));
+void blurDown(const Kernel<Taps>& k, Sum half, const uint16_t* const (&rows)[Taps], int bytes,
+              uint8_t* __restrict out) {
     for (int i = 0; i < bytes; ++i) {
         Sum sum = half;
         for (int t = 0; t < Taps; ++t) sum = Sum(sum + Sum(k.weights[t]) * rows[t][i]);
@@ -105,6 +107,8 @@ template <int Step, class Sum, int Taps>
 void blurPlane(const Kernel<Taps>& k, Band band, const VideoImage& src, const VideoImage& dst, int plane, int bytes,
                int height, uint16_t* lines) {
     const int first = band.first(height), end = band.end(height);
+    // Chroma is rounded up by all other steps: gray with grain would turn pink.
+    const Sum half = Step == 2 ? 0 : Sum(1u << (k.shift - 1));
     auto line = [&](int y) { return lines + size_t((y + Taps) % Taps) * bytes; };
     auto across = [&](int y) { blurAcross<Step>(k, src.row(std::clamp(y, 0, height - 1), plane), bytes, line(y)); };
     for (int y = first - Taps / 2; y < first + Taps / 2; ++y) across(y);
@@ -112,7 +116,7 @@ void blurPlane(const Kernel<Taps>& k, Band band, const VideoImage& src, const Vi
         across(y + Taps / 2);
         const uint16_t* rows[Taps];
         for (int t = 0; t < Taps; ++t) rows[t] = line(y + t - Taps / 2);
-        blurDown<Sum>(k, rows, bytes, dst.row(y, plane));
+        blurDown(k, half, rows, bytes, dst.row(y, plane));
     }
 }
 
