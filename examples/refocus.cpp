@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <opencv2/imgproc.hpp>
@@ -84,7 +85,8 @@ void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& 
     param.orientation = turn;
     timed("Working out distances", [&] {
         check(QVX_BKIM_CalcDisparityData(camera.handle, &main, &aux, &param),
-              "The pictures can't be compared: give two of one moment, from cameras side by side, or see --turn");
+              "The pictures can't be compared: give two of one moment, from cameras side by side, the wider one cut to "
+              "what the other shows, or see --turn");
     });
 
     DepthImage depth = {};
@@ -143,6 +145,14 @@ void checkInside(const cv::Mat& picture, const cv::Rect& part, const char* optio
                      " x " + std::to_string(picture.rows) + " pixels");
 }
 
+// Results never replace the photographs that they are made from.
+void checkKept(const std::string& photo, std::initializer_list<const char*> results) {
+    std::error_code none;
+    for (const char* result : results)
+        if (std::filesystem::equivalent(photo, result, none))
+            throw Misuse(photo + " would be overwritten: give it another name");
+}
+
 int help() {
     std::puts(
         "./refocus.sh                    makes a stereo capture of its own and refocuses it\n"
@@ -150,7 +160,8 @@ int help() {
         "                                second camera, to the right of the first\n"
         "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
-        "  --intensity N                 strength of the blur, 0 to 100 (default: 80)\n"
+        "  --intensity N                 strength of the blur, 0 to 100 (default: 80). It counts in pixels: make\n"
+        "                                photographs of far more than 12 megapixels smaller first\n"
         "  --turn 90|180|270             where the second camera isn't to the right in the picture: the clockwise\n"
         "                                turn that would bring it there. Near and far exchanged? Take the opposite\n"
         "Writes refocused.png and depth.png (dark is near) into the current folder.\n"
@@ -196,6 +207,7 @@ std::string parse(int argc, char** argv, Options& o) {
 }
 
 void runPortrait(const Options& o) {
+    checkKept(o.portrait, {"portrait.png", "person.png"});
     const cv::Mat picture = evenPicture(o.portrait);
     checkInside(picture, {{o.face.left, o.face.top}, cv::Point(o.face.right, o.face.bottom)}, "--face");
     const scene::Image photo = scene::fromBgr(picture, PIXFMT_NV21);
@@ -208,6 +220,7 @@ void runPortrait(const Options& o) {
 }
 
 void run(const Options& o) {
+    for (const std::string& photo : {o.main, o.aux}) checkKept(photo, {"refocused.png", "depth.png"});
     cv::Mat main, aux;
     if (o.main.empty()) {
         std::puts("Making a stereo capture of a scene (capture_main.png, capture_aux.png)");
@@ -229,8 +242,9 @@ void run(const Options& o) {
     std::vector<uint8_t> calibration;
     if (o.calibration.empty()) {
         if (std::abs(double(main.cols) * aux.rows / (double(main.rows) * aux.cols) - 1) > 0.05)
-            throw std::runtime_error(o.main + " and " + o.aux +
-                                     " differ in shape: give two pictures of one moment, or the cameras' calibration");
+            throw std::runtime_error(
+                o.main + " and " + o.aux +
+                " differ in shape: cut them to the same part of the scene, or give the cameras' calibration");
         if (aux.size() != main.size()) cv::resize(aux, aux, main.size(), 0, 0, cv::INTER_AREA);
         std::puts("No calibration file: assuming two equal, level cameras side by side");
         calibration = o.turn % 180 ? scene::levelCalibration(main.rows, main.cols)

@@ -52,8 +52,9 @@ void check(uint32_t status, const char* advice) {
 const char* hint(uint32_t status) {
     switch (status) {
         case QVX_OK: return "";
-        case QVX_VIDEO_NO_MATCH: return "the two views don't match: is the second file from the other camera?";
-        case QVX_VIDEO_NO_DEPTH: return "everything is equally far away";
+        case QVX_VIDEO_NO_MATCH:
+            return "the two views don't match: cut the wider one to what the other shows, or see --turn";
+        case QVX_VIDEO_NO_DEPTH: return "everything seems equally far away: if the videos are upright, see --turn";
         case QVX_VIDEO_TOO_FAR: return "come closer to the subject";
         default: return "frames stay as they are";
     }
@@ -90,8 +91,9 @@ Film openFilm(const Options& o) {
     if (std::min({all.width, all.height, second.width, second.height}) < 64)
         throw std::runtime_error("The videos are too small: give some of at least 64 x 64 pixels");
     if (o.calibration.empty() && std::abs(all.aspectRatio() / second.aspectRatio() - 1) > 0.05)
-        throw std::runtime_error(o.main + " and " + o.aux +
-                                 " differ in shape: give two videos of one scene, or the cameras' calibration");
+        throw std::runtime_error(
+            o.main + " and " + o.aux +
+            " differ in shape: cut them to the same part of the scene, or give the cameras' calibration");
     if (o.hasFocus && !cv::Rect({}, all).contains({o.focusX, o.focusY}))
         throw Misuse("--focus lies outside the video, which has " + std::to_string(all.width) + " x " +
                      std::to_string(all.height) + " pixels");
@@ -201,6 +203,9 @@ void refocus(const Film& film, const Options& o) {
     const double each = std::chrono::duration<double, std::milli>(spent).count() / frames;
     std::printf("\n%s: %.1f ms a frame, %d of %d (%.1f %%) in time for %.0f frames a second\n", o.output.c_str(), each,
                 inTime, frames, 100.0 * inTime / frames, film.rate);
+    if (film.frames - frames > film.rate / 2)
+        std::fprintf(stderr, "It ends after %d of %d frames: there the second video ends, or one of them is damaged.\n",
+                     frames, film.frames);
 }
 
 int help() {
@@ -211,10 +216,11 @@ int help() {
         "                                right of the first\n"
         "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
-        "  --blur N                      strength of the blur, 0 to 100 (default: 100)\n"
+        "  --blur N                      strength of the blur, 0 to 100 (default: 100). It counts in pixels: make\n"
+        "                                4K videos smaller first, such as 1280 x 720\n"
         "  --turn 90|180|270             where the second camera isn't to the right in the picture: the clockwise\n"
-        "                                turn that would bring it there\n"
-        "  --output FILE                 where the result goes (default: refocused.mp4)");
+        "                                turn that would bring it there. Near and far exchanged? Take the opposite\n"
+        "  --output FILE                 where the result goes, without sound (default: refocused.mp4)");
     return 0;
 }
 
