@@ -53,7 +53,8 @@ extern "C" {
 enum {
     QVX_OK = 0,
     QVX_FAILED = 1,       /* failure, or not supported in the current state */
-    QVX_BAD_ARGUMENT = 2, /* null pointer, record or size that does not fit */
+    QVX_BAD_ARGUMENT = 2, /* null pointer, record or size that does not fit; of a capture or a video
+                             frame also: unsupported pixel format */
     QVX_UNSUPPORTED = 3,  /* unsupported size, kind or pixel format */
     QVX_NO_MEMORY = 4,
     QVX_NOT_READY = 5 /* calibration, effect mode or disparity still missing; of a capture also: the
@@ -171,20 +172,21 @@ typedef struct DisparityParam {
                             them, 90 or 270 for upright ones from a phone held in portrait.
                             The opposite angle exchanges near and far; the other two are answered with
                             QVX_NOT_READY, but for square pictures, whose turn nobody sees */
-    float viewAngle;     /* of the main camera, degrees; 0 takes the last one given (60 at first),
-                            which is written back here */
+    float viewAngle;     /* of the main camera, degrees. Leave the default: the calibration data counts.
+                            0 takes the last one given (60 at first), which is written back here */
     FaceRect* faces;     /* in main-image pixels; may be null. They help to keep people in one piece; a
                             portrait needs them */
     int32_t* faceValues; /* one a face: 1 upright, 2, 3, 4 when it takes a clockwise turn of
-                            90, 270, 180 degrees to make it upright */
+                            90, 270, 180 degrees to make it upright. Without them the faces don't count */
     int32_t faceCount;   /* the first 16 are used */
 } DisparityParam;
 
 typedef struct RenderParam {
     int32_t focusX, focusY; /* the point that stays sharp, in pixels of the source image */
     int32_t intensity;      /* 0 (unchanged copy) to 100. Sets the blur in pixels, whatever the size of the
-                               picture: a preview of half the size looks the same at half the intensity,
-                               or at twice that when it is smaller than the disparity map */
+                               picture: the widest discs measure 1.4 pixels a step. A preview of half the
+                               size looks the same at half the intensity, or at twice that when it is
+                               smaller than the disparity map */
 } RenderParam;
 
 /* A disparity map as an image: 8 bits a pixel, 0 unknown, near things darker than far ones.
@@ -257,8 +259,9 @@ QVX_API uint32_t QVX_BKIM_GetGDepthData(StillContext* handle, DepthImage* depth)
  * holds; a QVX_RENDER_ONLY handle reads the data of its first render, and keeps it until
  * QVX_BKIM_Reset: call that before the next photograph. Source: the whole photograph, turned as
  * it was at the capture, at any size. Source and result: NV21, NV12, BGR24 or RGB24, of one size
- * and with memory of your own; they may be the same image. When a render fails after its argument
- * checks, result is an unchanged copy of source; where they are the same, memory that runs out may
+ * and with memory of your own; they may be the same image. Where all is equally far away there is
+ * nothing to blur: result is an unchanged copy of source, with QVX_OK. So it is, with another status,
+ * when a render fails after its argument checks; where they are the same, memory that runs out may
  * leave it half rendered. */
 QVX_API uint32_t QVX_BKIM_Process(StillContext* handle, const uint8_t* data, uint32_t size, const ImageDesc* source,
                                   const RenderParam* param, ImageDesc* result);
