@@ -56,8 +56,9 @@ public:
     }
     double first() const { return passed_.front(); }
     double median() const { return share(passed_, 50); }
+    double peak() const { return peak_; }
     void print(const char* what, const Measured* instead = nullptr) const {
-        std::printf("%-58s%9.1f%9.1f%11.1f%8.0f", what, median(), share(passed_, 99), share(processor_, 50), peak_);
+        std::printf("%-58s%9.1f%9.1f%11.1f", what, median(), share(passed_, 99), share(processor_, 50));
         if (instead) std::printf("%9.2f", median() / instead->median());
         std::printf("\n");
     }
@@ -213,7 +214,8 @@ void video() {
 }
 
 // What an app feels that takes one photograph and leaves. Runs in a process of its own; prints each call's name, how
-// long it took for the first time, and how long it takes later.
+// long it took for the first time, how long it takes later, and the memory that it took. The library keeps that from
+// call to call, so only the first calls of a process show it.
 void printFirstCalls(const char* pictures) {
     scene::Image main(PIXFMT_NV21, 4000, 3000), aux(PIXFMT_NV21, 4000, 3000), result(PIXFMT_NV21, 4000, 3000);
     std::ifstream file(pictures, std::ios::binary);
@@ -248,13 +250,14 @@ void printFirstCalls(const char* pictures) {
         {"Init", &init},  {"SetCameraImageInfo", &info}, {"SetCaliData", &data}, {"SetRefocusEffectMode", &mode},
         {"CalcDisparityData", &map}, {"GetGDepthData", &read}, {"GProcess", &refocus}, {"Uninit", &uninit}};
     // clang-format on
-    for (const auto& [name, times] : calls) std::printf("%s %f %f\n", name, times->first(), times->median());
+    for (const auto& [name, times] : calls)
+        std::printf("%s %f %f %f\n", name, times->first(), times->median(), times->peak());
 }
 
 void firstCalls(const std::string& program) {
     struct Call {
         std::string name;
-        std::vector<double> first, later;
+        std::vector<double> first, later, memory;
     };
     const std::string pictures = program + ".pictures";
     const scene::Capture capture = scene::render(scene::showpiece(4000, 3000));
@@ -270,19 +273,22 @@ void firstCalls(const std::string& program) {
     for (int i = 0; i < kRounds; ++i) {
         std::FILE* process = popen((program + " " + pictures).c_str(), "r");
         char name[64];
-        double first, later;
-        for (size_t call = 0; process && std::fscanf(process, "%63s %lf %lf", name, &first, &later) == 3; ++call) {
-            if (i == 0) calls.push_back({name, {}, {}});
+        double first, later, memory;
+        for (size_t call = 0; process && std::fscanf(process, "%63s %lf %lf %lf", name, &first, &later, &memory) == 4;
+             ++call) {
+            if (i == 0) calls.push_back({name, {}, {}, {}});
             calls[call].first.push_back(first);
             calls[call].later.push_back(later);
+            calls[call].memory.push_back(memory);
         }
         if (!process || pclose(process) != 0) std::exit(1);
     }
     std::remove(pictures.c_str());
-    std::printf("First calls of a process, 4000 x 3000%30s%9s%11s\n", "first", "later", "of later");
+    std::printf("First calls of a process, 4000 x 3000%30s%9s%11s%9s\n", "first", "later", "of later", "MB");
     for (const Call& call : calls) {
         const double first = share(call.first, 50), later = share(call.later, 50);
-        std::printf("  QVX_BKIM_%-47s%9.1f%9.1f%11.2f\n", call.name.c_str(), first, later, first / later);
+        std::printf("  QVX_BKIM_%-47s%9.1f%9.1f%11.2f%9.0f\n", call.name.c_str(), first, later, first / later,
+                    share(call.memory, 50));
     }
 }
 
@@ -290,8 +296,8 @@ void firstCalls(const std::string& program) {
 
 int main(int argc, char** argv) {
     if (argc > 1) return printFirstCalls(argv[1]), 0;
-    std::printf("%-58s%9s%9s%11s%8s%9s\n", "", "median", "99 %", "processor", "memory", "of what");
-    std::printf("%-58s%9s%9s%11s%8s%9s\n", "", "ms", "ms", "ms", "MB", "instead");
+    std::printf("%-58s%9s%9s%11s%9s\n", "", "median", "99 %", "processor", "of what");
+    std::printf("%-58s%9s%9s%11s%9s\n", "", "ms", "ms", "ms", "instead");
     photographs();
     video();
     firstCalls(argv[0]);
