@@ -159,7 +159,7 @@ Scene showpiece(int width, int height) {
 
     add(R, -3000, -3000, 7000, 7000, 6, {62, 44, 36}, 22);  // the evening sky
     const cv::Scalar houses[] = {{60, 62, 78}, {74, 60, 58}, {52, 58, 70}, {78, 74, 66}, {58, 52, 64}};
-    for (int i = 0; i < 7; ++i) add(R, -60 + i * 165, 150 + (i * 67) % 110, 150, 600, 9 + (i % 3), houses[i % 5], 26);
+    for (int i = 0; i < 7; ++i) add(R, -30 + i * 165, 150 + (i * 67) % 110, 150, 600, 9 + (i % 3), houses[i % 5], 26);
     cv::RNG random(11);
     // Two strings of lamps hang across the street. As on photographs, a lamp is white and has its colour around it.
     for (int i = -20; i < 60; ++i) {
