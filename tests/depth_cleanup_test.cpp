@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int kRows = 300, kCols = 400, kRange = 64;  // 4 steps of the map are one pixel of disparity
+constexpr int kPhoneRange = 16;  // as close as the cameras of phones, where the size of a face tells how near it can be
 
 struct Portrait {
     TaskPool pool{parallelEngineCreate(nullptr, 4)};
@@ -86,7 +87,7 @@ TEST(FaceCleanup, TakesAnyBox) {
     Portrait cut(60, 200, 5);  // the face sticks out of the picture
     cut.damage(200);
     cut.images.disparity.colRange(0, 15).setTo(0);  // which the second camera doesn't see
-    ASSERT_EQ(dispPostFaces(cut.images, cut.faces, cut.detected, kRange), 0u);
+    ASSERT_EQ(dispPostFaces(cut.images, cut.faces, cut.detected, kPhoneRange), 0u);
     cut.refine();
     EXPECT_GT(cut.shareAt(60), 0.95);
 
@@ -117,19 +118,30 @@ TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
         int faces, depth;
     };
     // With a friend who kept still she gets his depth, else that of her clothes, else some pixels before the wall.
-    for (const Case& c : {Case{250, 2, 60}, {250, 1, 60}, {kRows, 1, 190}}) {
+    for (const Case& c : {Case{250, 2, 60}, {250, 1, 60}, {kRows, 1, 160}}) {
         Portrait p(60, 200);
         for (int y = 0; y < c.rows; ++y)  // a few matches by chance, most of them far
             for (int x = 0; x < kCols; ++x)
                 if (p.subject.at<uint8_t>(y, x))
                     p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 3 ? 210 : 30;
+        p.images.confidence.setTo(4096, p.subject);
         p.images.confidence.setTo(0, p.images.disparity == 0);
         FaceRect two[] = {p.face, {170, 250, 230, 300}};
         uint32_t codes[] = {1, 1};
-        ASSERT_EQ(dispPostFaces(p.images, {two, codes, c.faces}, {}, kRange), 0u);
+        ASSERT_EQ(dispPostFaces(p.images, {two, codes, c.faces}, {}, kPhoneRange), 0u);
         p.refine();
         EXPECT_GT(p.shareAt(c.depth), 0.98) << c.rows << ' ' << c.faces;
     }
+}
+
+TEST(FaceCleanup, KeepsAFlowerThatHidesAPartOfTheFaceBehindIt) {
+    Portrait p(180, 200);
+    const cv::Rect flower(205, 60, 120, 150), unseen(190, 60, 15, 150);  // by the second camera
+    p.images.mask(flower).setTo(255);
+    p.images.disparity(flower).setTo(40);
+    p.images.disparity(unseen).setTo(0);
+    ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kPhoneRange), 0u);
+    EXPECT_LT(cv::countNonZero(p.images.disparity(flower) != 40), 0.2 * flower.area());
 }
 
 TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {

@@ -26,7 +26,7 @@ struct Depths {
     int32_t frontLimit;       // what is nearer than this lies in front of the subject
     int32_t nearLimit;        // up to here things are near enough to be part of the subject
     float levels;             // pixels of disparity between lowest and highest
-    bool moved;               // one of the faces moved between the exposures of the two cameras
+    int32_t nearestMoved;     // no face that moved between the two exposures is nearer; 0 when none did
 };
 
 // For the compiler to vectorise, loops over bytes keep their bounds and limits in variables of the row: a written byte
@@ -65,9 +65,9 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
 }
 
 // Finds the nearest of the faces that kept still. Without any, the subject is taken to be where most of it matches, but
-// at least two and a half pixels before most of what is around it. False when those faces lie at different depths, only
-// some of them have one, or those who moved look so much smaller or larger that they must be far behind the others or
-// before them.
+// at least two and a half pixels before most of what is around it, and no nearer than its faces' size allows. False
+// when those faces lie at different depths, only some of them have one, or those who moved look so much smaller or
+// larger that they must be far behind the others or before them.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t step = stepsPerPixel(range);
     std::vector<int32_t> depths;
@@ -78,12 +78,13 @@ bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t rang
         int32_t& largest = depth == kMoved ? movedHeight : stillHeight;
         largest = std::max(largest, height);
     }
-    found->moved = movedHeight > 0;
+    // A phone's cameras lie less than an eighth of a face's height apart, which bounds its disparity.
+    found->nearestMoved = movedHeight > 0 ? std::max(found->highest - step * movedHeight / 8, 1) : 0;
     const auto [smaller, larger] = std::minmax(movedHeight, stillHeight);
     if (smaller > 0 && 3 * smaller < 2 * larger) return false;
     if (depths.empty()) {
         const int32_t own = countWhere(images, 220, 255).mode(step), around = countWhere(images, 0, 0).mode(step);
-        depths.push_back(std::clamp(around - 5 * step / 2, 1, own ? own : 255));
+        depths.push_back(std::max(std::min(around - 5 * step / 2, own ? own : 255), found->nearestMoved));
     }
     found->face = *std::min_element(depths.begin(), depths.end());
     return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
@@ -233,10 +234,12 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     });
 }
 
-// 255 where the mask doesn't hang together with a face. The network may have taken other things for somebody, too.
-cv::Mat apartFromFaces(const cv::Mat& mask, const BoxList& faces) {
+// 255 where the mask doesn't hang together with a face, or where something surely lies nearer than `nearest`, if that
+// isn't 0. The network may have taken other things for somebody, too.
+cv::Mat apartFromFaces(const CleanupImages& images, const BoxList& faces, int32_t nearest) {
     constexpr uint8_t kFound = 128;
-    cv::Mat parts = mask > 31;
+    cv::Mat parts = images.mask > 31;
+    if (nearest) parts.setTo(0, (images.disparity > 0) & (images.disparity < nearest) & (images.confidence > 8192));
     for (int32_t i = 0; i < faces.count; ++i) {
         const FaceRect& face = faces.boxes[i];
         const cv::Rect box =
@@ -254,7 +257,7 @@ cv::Mat apartFromFaces(const cv::Mat& mask, const BoxList& faces) {
 void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& depths, int32_t range) {
     cv::Mat inside(images.mask.size(), CV_8UC1);
     minFilter(images.pool, images.mask, inside, Window::Square3);
-    inside.setTo(0, apartFromFaces(images.mask, faces));
+    inside.setTo(0, apartFromFaces(images, faces, depths.nearestMoved));
     // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
     // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
     const bool setOff = depths.levels <= 1;
@@ -268,7 +271,7 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
         for (int32_t x = 0; x < inside.cols; ++x) {
             const uint32_t trust = 64u * m[x];
             // When somebody moved, the whole subject gets one depth, whatever was matched there.
-            if (depths.moved && m[x] > 64) d[x] = static_cast<uint8_t>(depths.face), c[x] = trust;
+            if (depths.nearestMoved && m[x] > 64) d[x] = static_cast<uint8_t>(depths.face), c[x] = trust;
             if (setOff) {
                 if (m[x] < 65) continue;
                 const int32_t offset = (std::clamp(m[x] - 32, 0, 128) * nearer) >> 7;
@@ -294,7 +297,7 @@ uint32_t dispPostFaces(CleanupImages& images, const BoxList& faces, const BoxLis
     return guarded([&]() -> uint32_t {
         uint32_t lo = 255, hi = 0;
         imgKnownPercentileRange(&images.disparity, &lo, &hi, 10);
-        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0, 0, false};
+        Depths depths = {static_cast<int32_t>(lo), static_cast<int32_t>(hi), 0, 0, 0, 0, 0};
         if (!nearestFace(images, faces, disparityRange, &depths)) return QVX_OK;
         depths.levels =
             static_cast<float>(depths.highest + 1 - depths.lowest) * static_cast<float>(disparityRange) / 255;
