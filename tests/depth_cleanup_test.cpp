@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int kRows = 300, kCols = 400, kRange = 64;  // 4 steps of the map are one pixel of disparity
-constexpr int kPhoneRange = 16;  // as close as the cameras of phones, where the size of a face tells how near it can be
+constexpr int kPhoneRange = 32;  // where somebody whose face has this size may be as near as 60, as with phones
 
 struct Portrait {
     TaskPool pool{parallelEngineCreate(nullptr, 4)};
@@ -118,14 +118,19 @@ TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
         int faces, depth;
     };
     // With a friend who kept still she gets his depth, else that of her clothes, else some pixels before the wall.
-    for (const Case& c : {Case{250, 2, 60}, {250, 1, 60}, {kRows, 1, 160}}) {
+    for (const Case& c : {Case{250, 2, 60}, {250, 1, 60}, {kRows, 1, 180}}) {
         Portrait p(60, 200);
         for (int y = 0; y < c.rows; ++y)  // a few matches by chance, most of them far
             for (int x = 0; x < kCols; ++x)
                 if (p.subject.at<uint8_t>(y, x))
                     p.images.disparity.at<uint8_t>(y, x) = y % 8 ? 0 : x / 8 % 3 ? 210 : 30;
-        p.images.confidence.setTo(4096, p.subject);
+        p.images.confidence.setTo(8192, p.subject);
         p.images.confidence.setTo(0, p.images.disparity == 0);
+        const cv::Rect rail(0, 190, kCols, 12);  // before her
+        p.images.luma(rail).setTo(250);
+        p.images.disparity(rail).setTo(20);
+        p.images.confidence(rail).setTo(16384);
+        p.subject(rail).setTo(0);
         FaceRect two[] = {p.face, {170, 250, 230, 300}};
         uint32_t codes[] = {1, 1};
         ASSERT_EQ(dispPostFaces(p.images, {two, codes, c.faces}, {}, kPhoneRange), 0u);
@@ -136,12 +141,14 @@ TEST(FaceCleanup, KeepsSomebodyWhoMovedInOnePiece) {
 
 TEST(FaceCleanup, KeepsAFlowerThatHidesAPartOfTheFaceBehindIt) {
     Portrait p(180, 200);
-    const cv::Rect flower(205, 60, 120, 150), unseen(190, 60, 15, 150);  // by the second camera
+    const cv::Rect flower(205, 60, 190, 230), unseen(190, 60, 15, 230);  // by the second camera
     p.images.mask(flower).setTo(255);
     p.images.disparity(flower).setTo(40);
+    p.images.confidence(flower & cv::Rect(250, 0, kCols, kRows)).setTo(0);  // perfect matches
     p.images.disparity(unseen).setTo(0);
-    ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kPhoneRange), 0u);
-    EXPECT_LT(cv::countNonZero(p.images.disparity(flower) != 40), 0.2 * flower.area());
+    ASSERT_EQ(dispPostFaces(p.images, p.faces, p.detected, kRange), 0u);
+    EXPECT_EQ(cv::countNonZero(p.images.disparity(flower) != 40), 0);
+    EXPECT_GT(p.images.disparity.at<uint8_t>(200, 150), 120);  // the person stays behind it
 }
 
 TEST(FaceCleanup, KeepsWhatLiesInFrontOfTheFace) {

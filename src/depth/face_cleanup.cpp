@@ -78,8 +78,8 @@ bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t rang
         int32_t& largest = depth == kMoved ? movedHeight : stillHeight;
         largest = std::max(largest, height);
     }
-    // A phone's cameras lie less than an eighth of a face's height apart, which bounds its disparity.
-    found->nearestMoved = movedHeight > 0 ? std::max(found->highest - step * movedHeight / 8, 1) : 0;
+    // A phone's cameras lie less than a quarter of a face's height apart, which bounds its disparity.
+    found->nearestMoved = movedHeight > 0 ? std::max(found->highest - step * movedHeight / 4, 1) : 0;
     const auto [smaller, larger] = std::minmax(movedHeight, stillHeight);
     if (smaller > 0 && 3 * smaller < 2 * larger) return false;
     if (depths.empty()) {
@@ -234,12 +234,10 @@ void fillMaskHoles(CleanupImages& images, const cv::Mat& holes, uint32_t faceCod
     });
 }
 
-// 255 where the mask doesn't hang together with a face, or where something surely lies nearer than `nearest`, if that
-// isn't 0. The network may have taken other things for somebody, too.
-cv::Mat apartFromFaces(const CleanupImages& images, const BoxList& faces, int32_t nearest) {
+// 255 where the mask doesn't hang together with a face. The network may have taken other things for somebody, too.
+cv::Mat apartFromFaces(const cv::Mat& mask, const BoxList& faces) {
     constexpr uint8_t kFound = 128;
-    cv::Mat parts = images.mask > 31;
-    if (nearest) parts.setTo(0, (images.disparity > 0) & (images.disparity < nearest) & (images.confidence > 8192));
+    cv::Mat parts = mask > 31;
     for (int32_t i = 0; i < faces.count; ++i) {
         const FaceRect& face = faces.boxes[i];
         const cv::Rect box =
@@ -257,7 +255,7 @@ cv::Mat apartFromFaces(const CleanupImages& images, const BoxList& faces, int32_
 void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& depths, int32_t range) {
     cv::Mat inside(images.mask.size(), CV_8UC1);
     minFilter(images.pool, images.mask, inside, Window::Square3);
-    inside.setTo(0, apartFromFaces(images, faces, depths.nearestMoved));
+    inside.setTo(0, apartFromFaces(images.mask, faces));
     // With less than a pixel of depth in the picture, the subject is also set off from what is around it. With more it
     // stands out by itself, and whatever is in focus beside it, a dog or somebody whom the mask misses, would go soft.
     const bool setOff = depths.levels <= 1;
@@ -269,6 +267,8 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
         uint8_t* d = images.disparity.ptr<uint8_t>(y);
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
+            // What surely lies nearer than somebody who moved can be isn't hers. A perfect match has no confidence.
+            if ((d[x] > 0) & (d[x] < depths.nearestMoved) & ((c[x] > 8192) | (c[x] == 0))) continue;
             const uint32_t trust = 64u * m[x];
             // When somebody moved, the whole subject gets one depth, whatever was matched there.
             if (depths.nearestMoved && m[x] > 64) d[x] = static_cast<uint8_t>(depths.face), c[x] = trust;
