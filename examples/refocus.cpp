@@ -244,7 +244,7 @@ void run(const Options& o) {
         if (std::abs(double(main.cols) * aux.rows / (double(main.rows) * aux.cols) - 1) > 0.05)
             throw std::runtime_error(
                 o.main + " and " + o.aux +
-                " differ in shape: cut them to the same part of the scene, or give the cameras' calibration");
+                " differ in shape: turn or cut them to show the same, or give the cameras' calibration");
         if (aux.size() != main.size()) cv::resize(aux, aux, main.size(), 0, 0, cv::INTER_AREA);
         std::puts("No calibration file: assuming two equal, level cameras side by side");
         calibration = o.turn % 180 ? scene::levelCalibration(main.rows, main.cols)

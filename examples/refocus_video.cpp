@@ -93,7 +93,7 @@ Film openFilm(const Options& o) {
     if (o.calibration.empty() && std::abs(all.aspectRatio() / second.aspectRatio() - 1) > 0.05)
         throw std::runtime_error(
             o.main + " and " + o.aux +
-            " differ in shape: cut them to the same part of the scene, or give the cameras' calibration");
+            " differ in shape: turn or cut them to show the same, or give the cameras' calibration");
     if (o.hasFocus && !cv::Rect({}, all).contains({o.focusX, o.focusY}))
         throw Misuse("--focus lies outside the video, which has " + std::to_string(all.width) + " x " +
                      std::to_string(all.height) + " pixels");
@@ -203,9 +203,9 @@ void refocus(const Film& film, const Options& o) {
     const double each = std::chrono::duration<double, std::milli>(spent).count() / frames;
     std::printf("\n%s: %.1f ms a frame, %d of %d (%.1f %%) in time for %.0f frames a second\n", o.output.c_str(), each,
                 inTime, frames, 100.0 * inTime / frames, film.rate);
-    if (film.frames - frames > film.rate / 2)
-        std::fprintf(stderr, "It ends after %d of %d frames: there the second video ends, or one of them is damaged.\n",
-                     frames, film.frames);
+    if (!mainPicture.empty() && film.frames - frames > film.rate / 2)
+        std::fprintf(stderr, "It ends after %d of %d frames: there the second video ends or is damaged.\n", frames,
+                     film.frames);
 }
 
 int help() {
@@ -219,7 +219,7 @@ int help() {
         "  --blur N                      strength of the blur, 0 to 100 (default: 100). It counts in pixels: make\n"
         "                                4K videos smaller first, such as 1280 x 720\n"
         "  --turn 90|180|270             where the second camera isn't to the right in the picture: the clockwise\n"
-        "                                turn that would bring it there. Near and far exchanged? Take the opposite\n"
+        "                                turn that would bring it there. Background hardly blurred? Take the opposite\n"
         "  --output FILE                 where the result goes, without sound (default: refocused.mp4)");
     return 0;
 }
