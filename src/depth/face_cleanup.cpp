@@ -64,10 +64,10 @@ int32_t faceDepth(const CleanupImages& images, const FaceRect& face, int32_t ran
     return 4 * unmatched > histogram.total ? kMoved : histogram.mode(stepsPerPixel(range));
 }
 
-// Finds the nearest of the faces that kept still. Without any, the subject is taken to be where most of it matches, but
-// at least two and a half pixels before most of what is around it, and no nearer than its faces' size allows. False
-// when those faces lie at different depths, only some of them have one, or those who moved look so much smaller or
-// larger that they must be far behind the others or before them.
+// Finds the nearest of the faces that kept still. Without any, the subject is taken to be where most of it matches, no
+// nearer than its faces' size allows, but at least two and a half pixels before most of what is around it. False when
+// those faces lie at different depths, only some of them have one, or those who moved look so much smaller or larger
+// that they must be far behind the others or before them.
 bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t range, Depths* found) {
     const int32_t step = stepsPerPixel(range);
     std::vector<int32_t> depths;
@@ -83,8 +83,10 @@ bool nearestFace(const CleanupImages& images, const BoxList& faces, int32_t rang
     const auto [smaller, larger] = std::minmax(movedHeight, stillHeight);
     if (smaller > 0 && 3 * smaller < 2 * larger) return false;
     if (depths.empty()) {
-        const int32_t own = countWhere(images, 220, 255).mode(step), around = countWhere(images, 0, 0).mode(step);
-        depths.push_back(std::max(std::min(around - 5 * step / 2, own ? own : 255), found->nearestMoved));
+        DisparityHistogram matches = countWhere(images, 220, 255);
+        std::fill_n(matches.count, found->nearestMoved, 0);
+        const int32_t own = matches.mode(step), around = countWhere(images, 0, 0).mode(step);
+        depths.push_back(std::clamp(around - 5 * step / 2, 1, own ? own : 255));
     }
     found->face = *std::min_element(depths.begin(), depths.end());
     return *std::max_element(depths.begin(), depths.end()) <= found->face + step;
