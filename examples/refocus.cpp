@@ -85,8 +85,8 @@ void refocus(const ImageDesc& main, const ImageDesc& aux, std::vector<uint8_t>& 
     param.orientation = turn;
     timed("Working out distances", [&] {
         check(QVX_BKIM_CalcDisparityData(camera.handle, &main, &aux, &param),
-              "The pictures can't be compared: give two of one moment, from cameras side by side, the wider one cut to "
-              "what the other shows, or see --turn");
+              "The pictures can't be compared: give two of one moment, taken a finger's width apart and facing the "
+              "same way, the wider one cut to what the other shows, or see --turn");
     });
 
     DepthImage depth = {};
@@ -157,7 +157,8 @@ int help() {
     std::puts(
         "./refocus.sh                    makes a stereo capture of its own and refocuses it\n"
         "./refocus.sh MAIN AUX [options] refocuses the photograph MAIN; AUX shows the same moment from the\n"
-        "                                second camera, to the right of the first\n"
+        "                                second camera, to the right of the first. Where nothing moves, one camera is\n"
+        "                                enough: move it a finger's width to the right for AUX, without turning it\n"
         "  --calibration FILE            the camera module's calibration data (default: two equal, level cameras)\n"
         "  --focus X,Y                   the point that stays sharp, in pixels (default: the middle)\n"
         "  --intensity N                 strength of the blur, 0 to 100 (default: 80). It counts in pixels: make\n"
