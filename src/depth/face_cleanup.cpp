@@ -14,6 +14,7 @@
 #include "platform/numeric.h"
 #include "platform/status.h"
 #include "platform/tones.h"
+#include "stereo/stereo_stage.h"
 
 namespace {
 
@@ -269,8 +270,8 @@ void pullSubject(CleanupImages& images, const BoxList& faces, const Depths& dept
         uint8_t* d = images.disparity.ptr<uint8_t>(y);
         uint32_t* c = images.confidence.ptr<uint32_t>(y);
         for (int32_t x = 0; x < inside.cols; ++x) {
-            // What surely lies nearer than somebody who moved can be isn't hers. A perfect match has no confidence.
-            if ((d[x] > 0) & (d[x] < depths.nearestMoved) & ((c[x] > 8192) | (c[x] == 0))) continue;
+            // What surely lies nearer than somebody who moved can be isn't hers.
+            if (d[x] > 0 && d[x] < depths.nearestMoved && stereoMatchedSurely(d[x], c[x])) continue;
             const uint32_t trust = 64u * m[x];
             // When somebody moved, the whole subject gets one depth, whatever was matched there.
             if (depths.nearestMoved && m[x] > 64) d[x] = static_cast<uint8_t>(depths.face), c[x] = trust;

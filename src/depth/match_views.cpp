@@ -101,15 +101,15 @@ StereoStageArgs stageArgs(SelfCalibArgs& found, const RectifiedViews& views, Ste
 // Whether the views show the same: most of what has texture is matched surely then. A second view that is blurred, or
 // shows less, leaves a twelfth of it; one of another scene not half of that.
 bool agree(const StereoStageArgs& found) {
-    constexpr int kTextured = 10, kSure = 8192;
+    constexpr int kTextured = 10;
     int32_t textured = 0, sure = 0;
     for (int y = 0; y < found.dispMap.rows; ++y) {
         const uint8_t *texture = found.textureMap.ptr<uint8_t>(y), *disparity = found.dispMap.ptr<uint8_t>(y);
         const auto* confidence = found.confMap.ptr<int32_t>(y);
         for (int x = 0; x < found.dispMap.cols; ++x) {  // without branches, or it is not vectorised
-            const bool perfect = (disparity[x] > 0) & (confidence[x] == 0), seen = texture[x] >= kTextured;
+            const bool seen = texture[x] >= kTextured;
             textured += seen;
-            sure += seen & (perfect | (confidence[x] > kSure));
+            sure += seen & stereoMatchedSurely(disparity[x], confidence[x]);
         }
     }
     return 12 * sure >= textured;

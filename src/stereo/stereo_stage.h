@@ -39,6 +39,12 @@ struct StereoStageArgs {
     const SensorGuide* guide = nullptr;  // what a depth sensor expects, see optional/depth_guide.h
 };
 
+// Whether a place of dispMap and confMap was matched surely. A perfect match has confidence 0, as places without data.
+// Without branches, so that loops over it are vectorised.
+inline bool stereoMatchedSurely(uint8_t disparity, int32_t confidence) {
+    return (confidence > 8192) | ((disparity > 0) & (confidence == 0));
+}
+
 // Stage A serves captures held at a right angle, B all others: it looks only at the valid span of each row when it
 // judges the range. QVX_BAD_ARGUMENT for a bad level, or images, maps or roi that don't fit each other; QVX_NO_MEMORY.
 // After a failure the maps may be partly written.
